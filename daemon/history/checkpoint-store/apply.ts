@@ -66,6 +66,8 @@ export async function unfinishedSince(store: string): Promise<number> {
 
 export interface ApplyRequest {
   changes: FileChange[]
+  /** Files to change whatever they hold by now, since another program keeps writing them. */
+  busy: Set<string>
   /** True for a restore, after which the whole workspace matches one snapshot. */
   isWhole: boolean
   /** Runs once the files are changed; when it fails, they are changed back. */
@@ -79,7 +81,7 @@ export interface ApplyRequest {
 export async function applyChanges(
   store: string,
   current: Snapshot,
-  { changes, isWhole, complete }: ApplyRequest,
+  { changes, busy, isWhole, complete }: ApplyRequest,
   tools: StoreTools,
 ): Promise<void> {
   const record = join(store, UNFINISHED_FILE)
@@ -94,12 +96,16 @@ export async function applyChanges(
   if (!earlier) await writeFileAtomic(record, JSON.stringify({ previous }))
 
   const incomplete = (cause: unknown) => new CheckpointIncompleteError(previous, current.commit, cause)
-  const forward = new FileChanger(store, current.paths, tools, (path) => fileAt(current.root, path))
+  const forward = new FileChanger(store, current.paths, tools, (path) =>
+    busy.has(path) ? 'any' : fileAt(current.root, path),
+  )
   try {
     await forward.make(changes)
     await complete?.(current.commit)
   } catch (failure) {
-    const back = new FileChanger(store, current.paths, tools, (path) => forward.written.get(path))
+    const back = new FileChanger(store, current.paths, tools, (path) =>
+      busy.has(path) ? 'any' : forward.written.get(path),
+    )
     try {
       await back.makeAll(forward.made.map(({ path, from, to }) => ({ path, from: to, to: from })))
     } catch {
@@ -135,10 +141,7 @@ async function syncReplaced(
 }
 
 /** The state that a file must still have to be replaced or removed. */
-interface Expected {
-  signature: FileSignature
-  unsettled: boolean
-}
+type Expected = { signature: FileSignature; unsettled: boolean } | 'any'
 
 /** Writes and removes files, each only if it is unchanged since the snapshot. */
 class FileChanger {
@@ -272,9 +275,9 @@ export async function verifyUnchanged(
   await paths.check(path)
   const place = paths.resolve(path)
   const stats = lstatIfPresent(place)
-  if (!stats || !expected || stats.isDirectory() || !sameFile(stats, expected.signature)) {
-    throw new CheckpointChangedError(path)
-  }
+  if (!stats || !expected || stats.isDirectory()) throw new CheckpointChangedError(path)
+  if (expected === 'any') return stats
+  if (!sameFile(stats, expected.signature)) throw new CheckpointChangedError(path)
   // The file changed too recently for its timestamps to be trusted, so compare the content.
   if (expected.unsettled && (await contentId(place, stats)) !== content?.oid) {
     throw new CheckpointChangedError(path)

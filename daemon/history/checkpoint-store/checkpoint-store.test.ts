@@ -403,6 +403,27 @@ describe('undoing a turn', () => {
     expect(await workspace()).toMatchObject({ edited: '1' })
   })
 
+  test('asks about a file that a server keeps writing', async () => {
+    let isDone = false
+    const writing = (async () => {
+      for (let save = 0; !isDone; save++) await writeFile(at('edited'), `${save}`)
+    })()
+    try {
+      await expect(checkpoints.undo(project, { before, after })).rejects.toMatchObject({
+        conflicts: ['edited'],
+        blocked: [],
+      })
+      const overwrite = ['edited']
+      const { changed } = await checkpoints.undo(project, { before, after }, { conflicts: { overwrite } })
+      expect(changed).toEqual(['added', 'edited', 'removed/a', 'removed/b'])
+      await checkpoints.restore(project, after)
+    } finally {
+      isDone = true
+      await writing
+    }
+    expect(await workspace()).toMatchObject({ added: '2', other: '1' })
+  })
+
   test('asks before it deletes what was moved here from where history does not reach', async () => {
     await write({ 'build/level/one': '1', 'build/edited': 'built', 'old name': '1' })
     before = await checkpoints.snapshot(project)

@@ -1,7 +1,14 @@
 import { lstat } from 'node:fs/promises'
 import { parentOf, parents } from '../../core/files/slash-path.ts'
+import type { TurnRange } from '../checkpoint-extension.ts'
 import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
-import { applyChanges, CheckpointIncompleteError, readUnfinished, verifyUnchanged } from './apply.ts'
+import {
+  applyChanges,
+  type ApplyRequest,
+  CheckpointIncompleteError,
+  readUnfinished,
+  verifyUnchanged,
+} from './apply.ts'
 import { isFileList, isNeverConflict, undoCanvas } from './canvas-undo.ts'
 import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
 import { all } from './limiter.ts'
@@ -10,7 +17,7 @@ import { fileAt, folderAt } from './recorded-folder.ts'
 import type { Snapshot } from './snapshot.ts'
 import type { StoreTools } from './store-tools.ts'
 import { unread, within } from './unread-places.ts'
-import { identityOf } from './workspace-paths.ts'
+import { CheckpointChangedError, identityOf } from './workspace-paths.ts'
 
 /** A restore or an undo was refused because of these files; nothing was changed. */
 export class CheckpointConflictError extends Error {
@@ -57,6 +64,31 @@ export async function restoreSnapshot(
   commit: string,
   complete?: (found: string) => Promise<void>,
 ): Promise<RestoreResult> {
+  return await besideWriters((busy) => tryRestore(operation, commit, busy, complete))
+}
+
+/**
+ * Repeats an operation when another program, such as a game's server, writes a file that it is about to change. `busy`
+ * then has that file.
+ */
+async function besideWriters<T>(operation: (busy: Set<string>) => Promise<T>): Promise<T> {
+  const busy = new Set<string>()
+  for (;;) {
+    try {
+      return await operation(busy)
+    } catch (error) {
+      if (!(error instanceof CheckpointChangedError) || busy.has(error.path)) throw error
+      busy.add(error.path)
+    }
+  }
+}
+
+async function tryRestore(
+  operation: Operation,
+  commit: string,
+  busy: Set<string>,
+  complete?: (found: string) => Promise<void>,
+): Promise<RestoreResult> {
   const { store, tools, snapshot } = operation
   const unfinished = await readUnfinished(store)
   if (unfinished !== undefined && unfinished !== commit) throw await refusal(operation, unfinished)
@@ -68,11 +100,11 @@ export async function restoreSnapshot(
   const unreadable = omitted.filter(({ path, to }) => to && !within(path, unread([target])))
   const blocked = sorted([
     ...pathsOf(unreadable),
-    ...(await blockedPlaces(current, changes, [target], tools)),
+    ...(await blockedPlaces(current, { changes, busy }, [target], tools)),
   ])
   if (blocked.length > 0) throw new CheckpointConflictError(blocked, blocked)
 
-  await applyChanges(store, current, { changes, isWhole: true, complete }, tools)
+  await applyChanges(store, current, { changes, busy, isWhole: true, complete }, tools)
   return { previous: current.commit, changed: sorted(pathsOf(changes)) }
 }
 
@@ -104,8 +136,17 @@ export type CompleteUndo = (result: UndoResult, now: () => Promise<string>) => P
 /** Takes back the changes between two snapshots and leaves everything else as it is. */
 export async function undoRange(
   operation: Operation,
-  range: { before: string; after: string },
-  { conflicts: choice, reapply, began = 0 }: UndoOptions = {},
+  range: TurnRange,
+  options: UndoOptions = {},
+  complete?: CompleteUndo,
+): Promise<UndoResult> {
+  return await besideWriters((busy) => tryUndo(operation, range, { ...options, busy }, complete))
+}
+
+async function tryUndo(
+  operation: Operation,
+  range: TurnRange,
+  { conflicts: choice, reapply, began = 0, busy }: UndoOptions & { busy: Set<string> },
   complete?: CompleteUndo,
 ): Promise<UndoResult> {
   const { store, tools } = operation
@@ -125,9 +166,11 @@ export async function undoRange(
     : [{ start: before, end: after, scope: undefined }]
   const involved = [before, after, ...steps.map(({ start }) => start)]
 
-  const plan = (isOverwriting: boolean) => planUndo(operation, current, steps, { isOverwriting, began })
-  const blockedIn = async ({ changes, unreadable }: UndoPlan) =>
-    sorted([...unreadable, ...(await blockedPlaces(current, [...changes.values()], involved, tools))])
+  const plan = (isOverwriting: boolean) => planUndo(operation, current, steps, { isOverwriting, began, busy })
+  const blockedIn = async ({ changes, changedAgain, unreadable }: UndoPlan) => {
+    const dryRun = { changes: [...changes.values()], busy: changedAgain }
+    return sorted([...unreadable, ...(await blockedPlaces(current, dryRun, involved, tools))])
+  }
 
   const chosen = await plan(overwrite !== undefined)
   const blocked = await blockedIn(chosen)
@@ -157,7 +200,7 @@ export async function undoRange(
   }
   const finish = async () => complete?.(result, async () => (await operation.snapshot()).commit)
   if (changes.length === 0) await finish()
-  else await applyChanges(store, current, { changes, isWhole: false, complete: finish }, tools)
+  else await applyChanges(store, current, { changes, busy, isWhole: false, complete: finish }, tools)
   return result
 }
 
@@ -196,6 +239,8 @@ interface UndoPlan {
 interface PlanOptions {
   isOverwriting: boolean
   began: number
+  /** Files that another program keeps writing: they are conflicts, as any that changed since the range. */
+  busy: Set<string>
 }
 
 async function planUndo(
@@ -220,7 +265,7 @@ async function planStep(
   tools: StoreTools,
   current: Snapshot,
   { start, end, scope }: UndoStep,
-  { isOverwriting, began }: PlanOptions,
+  { isOverwriting, began, busy }: PlanOptions,
   plan: UndoPlan,
 ): Promise<void> {
   // Each comparison includes all three snapshots, so that no path that one of them could not read is written or
@@ -235,7 +280,7 @@ async function planStep(
     (path) => inRange.has(path) && isOnlyCopy(current, path, began),
   )
   const edited = pathsOf(since.changes).filter((path) => !isNeverConflict(path))
-  const asked = new Set([...edited, ...onlyCopies])
+  const asked = new Set([...edited, ...onlyCopies, ...busy])
   const wanted = back.changes.filter(({ path }) => inRange.has(path))
   const obstaclesOf = findObstacles(back.changes.filter(({ from }) => from))
 
@@ -303,7 +348,7 @@ type Place = 'free' | 'taken' | 'folder'
  */
 async function blockedPlaces(
   current: Snapshot,
-  changes: FileChange[],
+  { changes, busy }: Pick<ApplyRequest, 'changes' | 'busy'>,
   involved: StoredSnapshot[],
   { limit }: StoreTools,
 ): Promise<string[]> {
@@ -313,7 +358,9 @@ async function blockedPlaces(
   await all(
     changes.map(async ({ path, from, to }) => {
       if (!from) return
-      const stats = await limit(() => verifyUnchanged(paths, path, from, fileAt(root, path)))
+      const stats = await limit(() =>
+        verifyUnchanged(paths, path, from, busy.has(path) ? 'any' : fileAt(root, path)),
+      )
       if (!to) removing.add(identityOf(stats))
     }),
   )
