@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SessionManager } from '@earendil-works/pi-coding-agent'
 import { describe, expect, test, vi } from 'vitest'
@@ -233,6 +233,18 @@ describe('undoing a turn', () => {
     const turn = game.turn(0).replace(id, branch.summary.id)
     expect(await game.request('POST', `${turn}/undo`)).toMatchObject({ body: { changed: ['a'] } })
     expect(await game.files()).toEqual({ b: 'mine', c: '1' })
+  })
+
+  test('says so when the project folder is away', async () => {
+    await using game = await startProject([{ a: '1' }])
+    const { workspacePath } = game.project
+    await rename(workspacePath, `${workspacePath} away`)
+    expect(await game.request('POST', `${game.turn(0)}/undo`)).toMatchObject({
+      status: 409,
+      body: { code: 'project_folder_missing' },
+    })
+    await rename(`${workspacePath} away`, workspacePath)
+    expect((await game.request('POST', `${game.turn(0)}/undo`)).body).toMatchObject({ changed: ['a'] })
   })
 
   test('is refused while something else works on the files', async () => {

@@ -7,6 +7,7 @@ import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import { route } from '../../core/http/route.ts'
+import { withProject } from '../../projects/routes/with-project.ts'
 import { decodeText } from '../../projects/workspace/read-file.ts'
 import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
@@ -28,7 +29,7 @@ export function historyRoutes(server: HttpServer, services: CheckpointRouteServi
   route(
     server,
     'GET /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/changes',
-    ({ params }) => turnChanges(services, params).catch(refuse),
+    ({ params }) => withProject(projects, params, () => turnChanges(services, params)).catch(refuse),
   )
   route(
     server,

@@ -3,10 +3,10 @@ import { CANVAS_INDEX_FILE } from '#shared/canvas/canvas-document.ts'
 import { UndoRequest, type UndoResult } from '#shared/history/api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
-import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import { route } from '../../core/http/route.ts'
+import { withProject } from '../../projects/routes/with-project.ts'
 import type { StoredCheckpointUndone, TurnRange } from '../checkpoint-extension.ts'
 import { isNeverConflict } from '../checkpoint-store/canvas-undo.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
@@ -26,27 +26,30 @@ const undoOptions = {
 
 /** Takes a project's files back, or puts them back again. */
 export function undoRoutes(server: HttpServer, services: CheckpointRouteServices) {
+  const { projects } = services
   const refuse = refusedAs(409)
+  const undo = (params: TurnParams, request: UndoRequest & Pick<UndoChoice, 'direction'>) =>
+    withProject(projects, params, () => undoTurn(services, params, request)).catch(refuse)
 
   route(
     server,
     'POST /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/undo',
     undoOptions,
-    ({ params, body }) => undoTurn(services, params, { ...body, direction: 'undo' }).catch(refuse),
+    ({ params, body }) => undo(params, { ...body, direction: 'undo' }),
   )
   route(
     server,
     'POST /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/reapply',
     undoOptions,
-    ({ params, body }) => undoTurn(services, params, { ...body, direction: 'reapply' }).catch(refuse),
+    ({ params, body }) => undo(params, { ...body, direction: 'reapply' }),
   )
   route(
     server,
     'POST /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/restore',
-    ({ params }) => restoreTurn(services, params).catch(refuse),
+    ({ params }) => withProject(projects, params, () => restoreTurn(services, params)).catch(refuse),
   )
   route(server, 'POST /projects/:projectId/checkpoints/unfinished/restore', ({ params }) =>
-    recoverUnfinished(services, findProject(services.projects, params)).catch(refuse),
+    withProject(projects, params, (project) => recoverUnfinished(services, project)).catch(refuse),
   )
 }
 
