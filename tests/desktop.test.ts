@@ -36,6 +36,11 @@ test('closing the window saves first, a failed save keeps it open, and a reload 
   await page.reload()
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')])
   await Promise.all([page.waitForEvent('load'), display.xdotool('key', 'F5')])
+  await page.evaluate(`addEventListener('keydown', () => {
+    history.pushState({}, '', '#/b')
+    setTimeout(() => history.pushState({}, '', '#/c'))
+  })`)
+  await Promise.all([page.waitForEvent('load'), display.xdotool('key', 'F5')])
   // Neither a refused navigation nor a route may make the close that follows look like a navigation.
   for (const address of ['http://127.0.0.1:1/', '#/a', '#/a'])
     await page.evaluate(`location.href = '${address}'`)

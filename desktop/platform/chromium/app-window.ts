@@ -144,8 +144,13 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
       (event) => event.disposition === 'currentTab' && leaving(event),
     )
     devtools.on('Page.frameStartedNavigating', leaving)
-    devtools.on('Page.navigatedWithinDocument', staying)
-    devtools.on('Page.frameStoppedLoading', staying)
+    // A change of route stops loading too, perhaps just after a reload has begun.
+    let isRoute = false
+    devtools.on('Page.navigatedWithinDocument', ({ frameId }) => (isRoute ||= frameId === targetId))
+    devtools.on('Page.frameStoppedLoading', (event) => {
+      if (!isRoute) staying(event)
+      if (event.frameId === targetId) isRoute = false
+    })
     devtools.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
       if (type === 'beforeunload' && frameId === targetId) this.#answerUnload()
     })
