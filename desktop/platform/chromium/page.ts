@@ -65,26 +65,33 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
 
   async load(url: string) {
     const loaded = Promise.withResolvers<string | undefined>()
+    // By loader, since the document before this one may still tell of itself, as a new window's empty page does.
+    const begun = new Set<string>()
+    const ended = new Set<string>()
+    let wanted: string | undefined
+    const resolveIfEnded = () => wanted && ended.has(wanted) && loaded.resolve(undefined)
+    const end = () => {
+      for (const loader of begun) ended.add(loader)
+      resolveIfEnded()
+    }
     const closed = () => loaded.resolve('The page was closed.')
     const crashed = () => loaded.resolve('The page crashed while it loaded.')
-    const stopListening = this.devtools.on('Page.frameNavigated', ({ frame }) => {
-      // The document before this one may still finish loading.
-      if (frame.id !== this.targetId) return
-      stops.push(
-        this.devtools.on('Page.loadEventFired', () => loaded.resolve(undefined)),
-        // A page that tries to leave while it loads, and is refused, never fires its load event.
-        this.devtools.on(
-          'Page.frameStoppedLoading',
-          ({ frameId }) => frameId === frame.id && loaded.resolve(undefined),
-        ),
-      )
-    })
-    const stops = [stopListening]
+    const stops = [
+      this.devtools.on(
+        'Page.frameNavigated',
+        ({ frame }) => frame.id === this.targetId && begun.add(frame.loaderId),
+      ),
+      this.devtools.on('Page.loadEventFired', end),
+      // A page that tries to leave while it loads, and is refused, never fires its load event.
+      this.devtools.on('Page.frameStoppedLoading', ({ frameId }) => frameId === this.targetId && end()),
+    ]
     this.once('closed', closed).once('process-gone', crashed)
     this.#isLoading = true
     try {
       const { errorText, loaderId } = await this.devtools.send('Page.navigate', { url })
       // Without a loader only the fragment changed.
+      wanted = loaderId
+      resolveIfEnded()
       const problem = errorText ? `${errorText} loading ${url}` : loaderId && (await loaded.promise)
       if (problem) throw new Error(problem)
     } finally {
