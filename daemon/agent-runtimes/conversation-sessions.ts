@@ -93,7 +93,7 @@ async function createNativeSession(
     skills: () => catalog,
     projectSkills,
     saveGeneratedImage: (...image) => needs.saveGeneratedImage(project.id, ...image),
-    snapshotBeforeMessage: () => snapshot(project),
+    snapshotBeforeMessage: (signal) => snapshot(project, signal),
     turnNotice: () => readWorkspaceNotice(project),
     // The agent's own questions are no tool call of ours, so they get an entry of their own.
     requestUserInput: (request, { callId, ...options }) =>

@@ -133,7 +133,7 @@ export function createAgentServices(needs: Needs) {
     requestFailures: sessions.requestFailures,
     requestHandling: sessions.requestHandling,
     fileProblem: needs.fileProblem,
-    snapshot: (project) => checkpoints.snapshot(project),
+    snapshot: (project, signal) => checkpoints.snapshot(project, signal),
   }
   const agents = new AgentManager(events, {
     checkpoints,

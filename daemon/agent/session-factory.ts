@@ -22,7 +22,7 @@ export interface SessionFactoryServices {
   /** The application's tools for a conversation, then those of the project's plugins. */
   tools: (project: ProjectRecord, conversation: StoredConversation) => Promise<ToolDefinition[]>
   /** Snapshots the project's files; returns the commit. */
-  snapshot: (project: ProjectRecord) => Promise<string>
+  snapshot: (project: ProjectRecord, signal: AbortSignal) => Promise<string>
   outsideSessions: OutsideSessions
   plugins: {
     instructions(project: ProjectRecord): Promise<ProjectInstructions['pluginInstructions']>
@@ -112,7 +112,7 @@ async function openBuiltInAgent(
     model,
     tools,
     resolvePluginSkills: () => plugins.skills(project),
-    snapshotBeforeMessage: () => snapshot(project),
+    snapshotBeforeMessage: (signal) => snapshot(project, signal),
     attribution: services.attribution,
     requestFailures: services.requestFailures,
     toolHooks: (signal) => toolHooksExtension(hooks, signal, mcpTools),

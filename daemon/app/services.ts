@@ -387,7 +387,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
         session.getAllTools?.().map(({ name }) => name),
       ),
     checkpoints: {
-      snapshot: (project) => history.upkeep.snapshot(project),
+      snapshot: (project, signal) => history.upkeep.snapshot(project, signal),
       changed: (project, from, to) => history.checkpoints.summarize(project, from, to, LINE_COUNT_LIMIT),
     },
     designContext: canvas.designContext,

@@ -52,16 +52,17 @@ export class HistoryUpkeep {
     this.#around = surroundings
   }
 
-  /** Records the project's files while nothing writes to them. */
-  snapshot(project: ProjectRecord): Promise<string> {
+  /** Records the project's files while nothing writes to them. The signal ends the wait for that. */
+  snapshot(project: ProjectRecord, signal?: AbortSignal): Promise<string> {
     const { writes, projects, pluginChanges } = this.#around
-    return writes.snapshot(project.id, async () => {
+    const record = async () => {
       if (!projects.get(project.id)) throw new Error('Project not found')
       await this.#assertRestored(project)
       // Recorded any later, a plugin's change would include the turn that follows.
       await pluginChanges.settle(project)
       return await this.#record(project)
-    })
+    }
+    return writes.snapshot(project.id, record, signal)
   }
 
   /**

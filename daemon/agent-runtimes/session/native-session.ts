@@ -45,7 +45,7 @@ export interface NativeSessionOptions {
     choice: { model: string; reasoningLevel?: string },
   ) => NativeDriver
   /** Snapshots the project's files; returns the commit. */
-  snapshotBeforeMessage: () => Promise<string>
+  snapshotBeforeMessage: (signal: AbortSignal) => Promise<string>
   /** The workspace restore notice that waits for the agent. */
   turnNotice: () => Promise<string | undefined>
   requestUserInput: NativeTurnSink['requestUserInput']
@@ -313,7 +313,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
   async #runMessage(run: Run, message: SessionMessage): Promise<boolean> {
     const { signal } = run.controller
     const history = this.sessionManager.getBranch()
-    const messageId = await this.#storeUserMessage(message)
+    const messageId = await this.#storeUserMessage(message, signal)
     if (signal.aborted) {
       // The message stays in the conversation, so the next one must tell the agent of it.
       const { state, needsHandoff } = this.#context
@@ -354,13 +354,13 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
   }
 
   /** Listeners look for the message's checkpoint when they hear of its end, before the message is stored. */
-  async #storeUserMessage({ text, images }: SessionMessage): Promise<string> {
+  async #storeUserMessage({ text, images }: SessionMessage, signal: AbortSignal): Promise<string> {
     const content: UserMessage['content'] = images.length > 0 ? [{ type: 'text', text }, ...images] : text
     const message: UserMessage = { role: 'user', content, timestamp: Date.now() }
     this.emit({ type: 'message_start', message })
     await recordCheckpoint(
       (data) => this.sessionManager.appendCustomEntry(CHECKPOINT_ENTRY, data),
-      this.#options.snapshotBeforeMessage,
+      () => this.#options.snapshotBeforeMessage(signal),
     )
     this.emit({ type: 'message_end', message })
     return this.storeMessage(message)

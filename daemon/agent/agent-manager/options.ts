@@ -21,7 +21,8 @@ export interface AgentManagerOptions {
   activeToolNames: (mode: TurnMode, session: AgentSession) => string[]
   checkpoints: {
     /** Snapshots the project's files; returns the commit. */
-    snapshot(project: ProjectRecord): Promise<string>
+    /** The signal ends the wait for those who write to the project. */
+    snapshot(project: ProjectRecord, signal?: AbortSignal): Promise<string>
     changed(
       project: ProjectRecord,
       from: string,

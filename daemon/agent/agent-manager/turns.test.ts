@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { untilAborted } from '../../core/until-aborted.ts'
 import { promptContextBlock } from '../messages/prompt-context.ts'
 import type { AgentManagerOptions } from './options.ts'
 
@@ -317,6 +318,27 @@ test('a failed snapshot stops the run before the model is asked, and the next me
   await expect(agents.prompt(project, conversation, { prompt: 'One' }).result).rejects.toThrow('Disk full')
   expect(models.requests).toHaveLength(0)
   expect(agents.agentState(conversation)).toEqual({ status: 'error', error: 'Disk full' })
+  expect(await agents.prompt(project, conversation, { prompt: 'Two' }).result).toBe('completed')
+})
+
+test('a message that waits for its snapshot can be stopped, and the next one goes on', async () => {
+  const waiting = Promise.withResolvers<void>()
+  const snapshot = vi.fn<(signal: AbortSignal) => Promise<string>>()
+  snapshot.mockResolvedValue(COMMITS[0]!).mockImplementationOnce((signal) => {
+    waiting.resolve()
+    return untilAborted(new Promise(() => {}), signal)
+  })
+  await using fixture = await startAgentFixture(await temporaryFolder(), {
+    steps: [{ text: 'Hello.' }],
+    session: { snapshotBeforeMessage: snapshot },
+  })
+  const { agents, conversations, project, models } = fixture
+  const conversation = await conversations.create(project)
+  const { turnId, result } = agents.prompt(project, conversation, { prompt: 'One' })
+  await waiting.promise
+  await agents.cancel(project.id, conversation.summary.id, turnId)
+  expect(await result).toBe('cancelled')
+  expect(models.requests).toHaveLength(0)
   expect(await agents.prompt(project, conversation, { prompt: 'Two' }).result).toBe('completed')
 })
 

@@ -56,7 +56,7 @@ interface GuardOptions {
   state: PromptState
   stop: () => void
   readNotice: () => Promise<string | undefined>
-  snapshotBeforeMessage: () => Promise<string>
+  snapshotBeforeMessage: (signal: AbortSignal) => Promise<string>
   /** Plugins' hooks on tool calls. */
   toolHooks: ExtensionFactory
 }
@@ -106,7 +106,7 @@ export function checkpointGuard(options: GuardOptions): ExtensionFactory {
 
     const snapshot = async () => {
       state.throwIfFailed()
-      return snapshotBeforeMessage()
+      return snapshotBeforeMessage(state.signal)
     }
     await checkpointExtension(snapshot, fail)(agent)
     await toolHooks(agent)

@@ -36,7 +36,7 @@ export interface BuiltInSessionSetup {
   /** The application's tools, then those of the project's plugins. */
   tools: ToolDefinition[]
   resolvePluginSkills: ResolveSkills
-  snapshotBeforeMessage: () => Promise<string>
+  snapshotBeforeMessage: (signal: AbortSignal) => Promise<string>
   attribution: ExtensionFactory
   requestFailures: ExtensionFactory
   /** Plugins' hooks on tool calls. The signal cancels their approval requests. */
