@@ -187,6 +187,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     root: options.root,
     environment: options.environment,
     projects: projects.manager,
+    writes: history.writes,
     plugins: plugins.forAssetSources,
   })
 
@@ -481,14 +482,15 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     warn: (message, err) => log.warn({ err }, message),
   })
 
-  /** Whether the project is being published or generates something. */
+  /** Whether the project is being published or exported, or generates something. */
   function isWorking(projectId: string): boolean {
-    return publish.publishing.isPublishing(projectId) || canvas.generation.isProjectBusy(projectId)
+    return publish.publishing.isWorking(projectId) || canvas.generation.isProjectBusy(projectId)
   }
 
   /** Drops what the subsystems hold of a project that is being removed. */
   async function release(project: ProjectRecord): Promise<void> {
     await preview.release(project)
+    await publish.publishing.release(project.id)
     await agent.release(project)
     await canvas.generation.cancelProject(project)
     await game.release(project)

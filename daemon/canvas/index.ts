@@ -73,7 +73,16 @@ export function createCanvasServices(needs: Needs) {
     },
 
     routes(server: HttpServer) {
-      registerCanvasRoutes(server, { store, generation, projects, streams, watch, mediaTools, audio })
+      registerCanvasRoutes(server, {
+        store,
+        generation,
+        projects,
+        streams,
+        watch,
+        writes,
+        mediaTools,
+        audio,
+      })
       canvasTextRoutes(server, {
         projects,
         textModels,

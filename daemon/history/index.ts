@@ -67,17 +67,13 @@ export function createHistoryServices(needs: Needs) {
     /** Hands every project's stored workspace version to the write gate. */
     loadVersions: () => Promise.all(projects.list().map(loadVersion)),
 
-    /** Enters the workspace as a reader for a build, after the turns' closing snapshots. The result leaves it. */
-    async enterForBuild(project: ProjectRecord): Promise<() => void> {
+    /** Resolves once a build finds the project's files whole: after the turns' closing snapshots and any restore. */
+    async buildable(project: ProjectRecord) {
       await later().agents.turnsClosed(project.id)
-      const leave = await writes.enter(project.id, { isRead: true, route: 'a build' })
-      try {
-        if ((await checkpoints.unfinished(project)) === undefined) return leave
+      const leave = await writes.enter(project.id, { isRead: true })
+      leave()
+      if ((await checkpoints.unfinished(project)) !== undefined)
         throw new RequestError(409, 'Recover the interrupted file restore before building')
-      } catch (error) {
-        leave()
-        throw error
-      }
     },
 
     async clearOldHistory() {

@@ -303,7 +303,7 @@ export function createPluginServices(needs: Needs) {
         events,
         writes,
         webBuilds: needs.webBuilds(),
-        enterForBuild: (project) => history.enterForBuild(project),
+        buildable: (project) => history.buildable(project),
       })
       pluginChangeRoutes(server, { plugins: services, projects, writes })
       storeRoutes(server, { plugins: services, projects, sources: market.forStore, isDraft: needs.isDraft })

@@ -5,6 +5,7 @@ import {
   MULTIPLAYER_MANIFEST_SCHEMA,
   type MultiplayerManifestConfig,
 } from '../../packages/game-sdk/src/manifest.ts'
+import { clientSignal } from '../core/http/client-signal.ts'
 import { findProject } from '../core/http/find-project.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { route } from '../core/http/route.ts'
@@ -43,7 +44,7 @@ export function publishRoutes(
 
   route(server, 'POST /projects/:projectId/build', async ({ params, log }, reply) => {
     const project = findProject(projects, params)
-    const archive = await publishing.exportWebBuild(project)
+    const archive = await publishing.exportWebBuild(project, clientSignal(reply))
     const stream = createReadStream(archive.file).once('close', () => {
       archive.dispose().catch((err: unknown) => log.warn({ err }, 'Could not remove game archive'))
     })

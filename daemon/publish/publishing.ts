@@ -36,29 +36,47 @@ export interface PublishingNeeds {
   warn: (message: string, error: unknown) => void
 }
 
+interface Work {
+  isPublishing: boolean
+  stop: AbortController
+  ended: PromiseWithResolvers<void>
+}
+
 /** Publishes and exports games. A project does one of them at a time, since both use its build folder. */
 export class PublishingService {
   #needs: PublishingNeeds
-  #publishing = new Set<string>()
-  #building = new Set<string>()
+  /** By project. */
+  #work = new Map<string, Work>()
 
   constructor(needs: PublishingNeeds) {
     this.#needs = needs
   }
 
   isPublishing(projectId: string): boolean {
-    return this.#publishing.has(projectId)
+    return this.#work.get(projectId)?.isPublishing ?? false
+  }
+
+  /** Whether the project is being published or exported. */
+  isWorking(projectId: string): boolean {
+    return this.#work.has(projectId)
+  }
+
+  /** Ends the build of a project that is being removed. */
+  async release(projectId: string): Promise<void> {
+    const work = this.#work.get(projectId)
+    work?.stop.abort(new PublishError('The project was removed'))
+    await work?.ended.promise
   }
 
   async publish(project: ProjectRecord, request: PublishRequest): Promise<PublishResult> {
     const { events, projects } = this.#needs
     const title = requireTitle(request.title)
     this.#assertCanPublish(project, request.accessToken)
-    this.#publishing.add(project.id)
+    const work = this.#begin(project.id, { isPublishing: true })
     events.publish(project.id, 'publish.started', {})
     const completed = this.#noticeBuild(project, 'publish')
     try {
-      const result = await this.#buildAndUpload(project, { ...request, title }, completed)
+      const result = await this.#buildAndUpload(project, { ...request, title }, completed, work.stop.signal)
       await projects.setPublication(project.id, publicationOf(result.game))
       events.publish(project.id, 'publish.completed', { game: result.game })
       return result
@@ -68,17 +86,17 @@ export class PublishingService {
       events.publish(project.id, 'publish.error', { error: failure.message })
       throw failure
     } finally {
-      this.#publishing.delete(project.id)
+      work.end()
     }
   }
 
-  async exportWebBuild(project: ProjectRecord): Promise<GameArchive> {
+  async exportWebBuild(project: ProjectRecord, signal: AbortSignal): Promise<GameArchive> {
     const { artifacts } = this.#needs
     this.#assertCanBuild(project)
-    this.#building.add(project.id)
+    const work = this.#begin(project.id)
     const completed = this.#noticeBuild(project, 'export')
     try {
-      const archive = await artifacts.build(project)
+      const archive = await artifacts.build(project, AbortSignal.any([signal, work.stop.signal]))
       completed({ status: 'succeeded', bytes: archive.byteLength })
       return archive
     } catch (error) {
@@ -86,27 +104,25 @@ export class PublishingService {
       completed({ status: 'failed', error: failure.message })
       throw failure
     } finally {
-      this.#building.delete(project.id)
+      work.end()
     }
   }
 
-  /** The export's build as a folder, for a plugin's command. `enterWorkspace` returns the function that leaves it. */
+  /** The export's build as a folder, for a plugin's command. `workspaceFree` resolves once nobody changes the project. */
   async buildInto(
     project: ProjectRecord,
     folder: string,
-    enterWorkspace?: () => Promise<() => void>,
+    workspaceFree?: () => Promise<void>,
   ): Promise<void> {
     assertBuildable(project)
     this.#assertCanBuild(project)
-    this.#building.add(project.id)
-    let leave: (() => void) | undefined
+    const work = this.#begin(project.id)
     try {
-      leave = await enterWorkspace?.()
+      await workspaceFree?.()
       this.#assertAgentIdle(project) // a turn may have begun meanwhile
-      await this.#needs.artifacts.buildFolder(project, folder)
+      await this.#needs.artifacts.buildFolder(project, folder, work.stop.signal)
     } finally {
-      leave?.()
-      this.#building.delete(project.id)
+      work.end()
     }
   }
 
@@ -116,10 +132,22 @@ export class PublishingService {
     this.#assertAgentIdle(project)
   }
 
+  /** Undo and plugins' changes are refused meanwhile. */
+  #begin(projectId: string, { isPublishing = false } = {}) {
+    const ended = Promise.withResolvers<void>()
+    const work = { isPublishing, stop: new AbortController(), ended }
+    this.#work.set(projectId, work)
+    const end = () => {
+      this.#work.delete(projectId)
+      ended.resolve()
+    }
+    return { ...work, end }
+  }
+
   #assertCanBuild(project: ProjectRecord) {
     this.#assertAgentIdle(project)
-    if (this.#publishing.has(project.id)) throw new PublishError('Project is already being published')
-    if (this.#building.has(project.id)) throw new PublishError('The web build is already being exported')
+    if (this.isPublishing(project.id)) throw new PublishError('Project is already being published')
+    if (this.isWorking(project.id)) throw new PublishError('The web build is already being exported')
   }
 
   #assertAgentIdle({ id }: ProjectRecord) {
@@ -138,14 +166,15 @@ export class PublishingService {
         'agent_busy_publishing',
         new PublishError('Wait for the agent to finish before publishing'),
       )
-    if (this.#publishing.has(id)) throw new PublishError('Project is already being published')
-    if (this.#building.has(id)) throw new PublishError('Wait for the web build to finish before publishing')
+    if (this.isPublishing(id)) throw new PublishError('Project is already being published')
+    if (this.isWorking(id)) throw new PublishError('Wait for the web build to finish before publishing')
   }
 
   async #buildAndUpload(
     project: ProjectRecord,
     request: PublishRequest,
     completed: (outcome: BuildOutcome) => void,
+    signal: AbortSignal,
   ) {
     const { projects, artifacts, publisher, localDebug, localDebugToken, restoreLocalMultiplayer, warn } =
       this.#needs
@@ -156,12 +185,12 @@ export class PublishingService {
     const cover = await projects.cover(project.id)
     const prepared: PreparedBuild | undefined = isLocal
       ? undefined
-      : await artifacts.prepare(project, cover, multiplayer)
+      : await artifacts.prepare(project, { cover, multiplayer, signal })
 
     let archive: GameArchive | undefined
     const pack = async (gameId: string) => {
       archive = await (prepared?.package(gameId, { accessToken }) ??
-        artifacts.createLocal(project, cover, multiplayer))
+        artifacts.createLocal(project, { cover, multiplayer, signal }))
       completed({ status: 'succeeded', bytes: archive.byteLength })
       return archive
     }

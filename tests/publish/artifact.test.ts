@@ -83,9 +83,9 @@ test('the artifact is a sound ZIP, the same bytes each time, with equal pixels a
   })
   const artifacts = await builder()
   const cover = Buffer.from('cover')
-  const first = await artifacts.create(project, cover)
+  const first = await artifacts.create(project, { cover })
   await utimes(join(project.workspacePath, 'index.html'), 1e9, 1e9)
-  const second = await artifacts.create(project, cover)
+  const second = await artifacts.create(project, { cover })
 
   await unzip('-t', first.file)
   const bytes = await readFile(first.file)

@@ -105,7 +105,7 @@ test.each([
   const waiting = Promise.withResolvers<void>()
   writes.write = (_projectId, _operation, signal) => {
     waiting.resolve()
-    return untilAborted(new Promise<never>(() => {}), signal)
+    return untilAborted(new Promise<never>(() => {}), signal!)
   }
   const job = await generation.generateNode(at('a'))
   await waiting.promise

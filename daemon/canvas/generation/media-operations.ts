@@ -45,6 +45,7 @@ const checkLayers = jsonCheck(
 
 export interface MediaOperationServices {
   store: CanvasStore
+  writes: { write<T>(projectId: string, operation: () => Promise<T>): Promise<T> }
   mediaTools: MediaTools
   audio: Pick<ProviderAudio, 'transcribe'>
 }
@@ -115,7 +116,7 @@ const OPERATIONS: Record<Exclude<CanvasMediaRequest['operation'], 'transcribe-au
 
 /** Runs a local tool on selected assets and records what it makes. The client places the nodes. */
 export async function runCanvasMedia(
-  { store, mediaTools, audio }: MediaOperationServices,
+  { store, writes, mediaTools, audio }: MediaOperationServices,
   projectId: string,
   { operation, assetIds, boardId, options: given }: Record<string, unknown>,
 ): Promise<CanvasMediaResult> {
@@ -135,8 +136,10 @@ export async function runCanvasMedia(
   await requireRoom(outputs.length)
 
   const ids: string[] = []
-  for (const { name, bytes } of outputs)
-    ids.push((await store.addAsset(projectId, name, { bytes }, { origin: 'generated' })).id)
+  await writes.write(projectId, async () => {
+    for (const { name, bytes } of outputs)
+      ids.push((await store.addAsset(projectId, name, { bytes }, { origin: 'generated' })).id)
+  })
   const assets = await canvasAssetCatalog(
     project.workspacePath,
     await readProjectAssets(project.workspacePath),

@@ -22,7 +22,7 @@ const UNSTOPPABLE_TOOLS = ['image-to-3d', 'animate-3d', 'remove-image-background
 
 export interface RunNeeds {
   store: CanvasStore
-  writes: { write<T>(projectId: string, operation: () => Promise<T>, signal: AbortSignal): Promise<T> }
+  writes: { write<T>(projectId: string, operation: () => Promise<T>, signal?: AbortSignal): Promise<T> }
   warn: (message: string, error: unknown) => void
 }
 

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { startCanvasStore } from '../../../tests/support/canvas/canvas-store.ts'
+import { ProjectWrites } from '../../history/project-writes.ts'
 import { createMediaTools } from '../../media/local/media-tools.ts'
 import { runCanvasMedia } from './media-operations.ts'
 
@@ -9,7 +10,8 @@ test('speech in an audio asset is answered as text', async () => {
   const asset = await store.addAsset(id, 'line.wav', { bytes })
   const model = { provider: 'studio', id: 'ears' }
   const audio = { transcribe: vi.fn(async () => ({ text: 'Hello', model })) }
-  const services = { store, audio, mediaTools: createMediaTools({ root: workspace, environment: {} }) }
+  const mediaTools = createMediaTools({ root: workspace, environment: {} })
+  const services = { store, audio, mediaTools, writes: new ProjectWrites({ warn() {} }) }
   const transcribe = (language?: string) =>
     runCanvasMedia(services, id, {
       operation: 'transcribe-audio',

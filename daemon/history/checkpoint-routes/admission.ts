@@ -1,4 +1,5 @@
 import type { FastifyRequest } from 'fastify'
+import type { Route } from '#shared/api.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import { ProjectWriteError } from '../project-writes.ts'
@@ -28,6 +29,25 @@ const EXEMPT_SECTIONS = new Set([
   'tuning',
 ])
 const EXEMPT_ENDINGS = new Set(['events', 'cancel'])
+/**
+ * Routes that wait for a model, a vendor, an upload, packages, a build or a game. They pass the gate without holding the
+ * workspace, and write to it through `ProjectWrites.write`.
+ */
+const WAITING_ROUTES = new Set<string>([
+  'POST /projects/:projectId/asset-sources/search',
+  'POST /projects/:projectId/assets/source',
+  'POST /projects/:projectId/attachments',
+  'POST /projects/:projectId/build',
+  'POST /projects/:projectId/canvas/documents/:id/generate',
+  'POST /projects/:projectId/canvas/media',
+  'POST /projects/:projectId/canvas/tables/:id/generate',
+  'POST /projects/:projectId/canvas/text/generate',
+  'POST /projects/:projectId/preview',
+  'DELETE /projects/:projectId/preview',
+  'POST /projects/:projectId/publish',
+] satisfies Route[])
+/** Requests that read the workspace as it is, also from a project list that doesn't know its version. */
+const READING_POSTS = new Set(['duplicate', 'export'])
 
 type Services = Pick<CheckpointRouteServices, 'store' | 'writes' | 'projects' | 'agents' | 'pageToolRunning'>
 
@@ -100,9 +120,11 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
   }
   // Wait before being admitted, since the closing snapshot waits for admitted requests.
   if (['publish', 'build'].includes(names.at(-1)!)) await agents.turnsClosed(projectId)
-  const isRead = request.method === 'GET' || section === 'export'
+  const isRead = request.method === 'GET' || READING_POSTS.has(section!)
   const route = `${request.method} ${request.routeOptions.url}`
-  writes.track(request, await writes.enter(projectId, { isRead, version, route }))
+  const leave = await writes.enter(projectId, { isRead, version, route })
+  if (WAITING_ROUTES.has(route)) leave()
+  else writes.track(request, leave)
 }
 
 class UnfinishedRestoreError extends Error {

@@ -10,7 +10,13 @@ import {
   type CreditOutcome,
 } from './agent-texts.ts'
 import { CreditsStore } from './credits.ts'
-import type { ChosenItem, LibrarySources, SourcedAsset, SourceProject } from './library-sources.ts'
+import type {
+  ChosenItem,
+  LibrarySources,
+  SourcedAsset,
+  SourceProject,
+  WorkspaceWrites,
+} from './library-sources.ts'
 
 export const AGENT_ASSET_PAGE = 20
 /** For one conversation and source: many sites limit requests by address. */
@@ -30,6 +36,7 @@ export interface UseTarget extends SourceProject {
 /** Puts the asset sources before agents, and credits what anybody adds from them. */
 export class AssetSearch {
   #sources: LibrarySources
+  #writes: WorkspaceWrites
   #now: () => number
   #credits = new CreditsStore()
   #answers = new Map<string, { page: LibraryPage; expires: number }>()
@@ -37,8 +44,9 @@ export class AssetSearch {
   /** An agent may add only what it was shown, so the approval card shows the source's facts and not the agent's. */
   #seen = new Map<string, LibraryItem>()
 
-  constructor(sources: LibrarySources, now: () => number = Date.now) {
+  constructor(sources: LibrarySources, writes: WorkspaceWrites, now: () => number = Date.now) {
     this.#sources = sources
+    this.#writes = writes
     this.#now = now
   }
 
@@ -125,10 +133,11 @@ export class AssetSearch {
     this.#searchTimes.set(key, [...recent, now])
   }
 
-  async #credit({ workspacePath }: SourceProject, asset: SourcedAsset): Promise<CreditOutcome> {
+  async #credit({ projectId, workspacePath }: SourceProject, asset: SourcedAsset): Promise<CreditOutcome> {
     const { sourcedFrom } = asset
     if (!sourcedFrom.author && !sourcedFrom.license) return 'none'
-    return (await this.#credits.addCredit(workspacePath, asset, sourcedFrom)) ? 'written' : 'present'
+    const add = () => this.#credits.addCredit(workspacePath, asset, sourcedFrom)
+    return (await this.#writes.write(projectId, add)) ? 'written' : 'present'
   }
 }
 

@@ -9,7 +9,7 @@ import { createHttpServer } from '../../core/http/http-server.ts'
 import { createToolServices } from '../../tools/index.ts'
 import { createLocalMediaServices } from '../local-media-services.ts'
 import { AssetSearch } from './asset-search.ts'
-import type { AssetSourcePlugins } from './library-sources.ts'
+import type { AssetSourcePlugins, WorkspaceWrites } from './library-sources.ts'
 
 const PNG = Buffer.from('\x89PNG\r\n\x1A\n', 'latin1')
 const source = 'acme/art:sprites'
@@ -23,6 +23,7 @@ const SOURCE: LibrarySource = {
   collections: [{ id: 'new', title: 'New' }],
   embedHosts: ['art.test'],
 }
+const writes: WorkspaceWrites = { write: (_project, operation) => operation() }
 const HERO = { id: '7', name: 'Hero', mediaType: 'image', author: 'Ann', license: 'CC BY' } as const
 const STORED = '.brivalto/media/imported/hero.png'
 const HEADER = '# Credits\n\nAssets from others, with the credit their licenses ask for.\n\n'
@@ -46,7 +47,7 @@ async function setUp(sources = [SOURCE]) {
     runAssetSource: (_folder, _source, handler, options) => commands[handler](options),
     dataFolder: () => data,
   }
-  const media = createLocalMediaServices({ root: data, environment: {}, projects, plugins })
+  const media = createLocalMediaServices({ root: data, environment: {}, projects, writes, plugins })
   const server = createHttpServer()
   media.routes(server)
   const url = `${await server.listen({ host: '127.0.0.1', port: 0 })}/projects/${project.id}`
@@ -175,7 +176,7 @@ test.each([
 test("an agent's searches are paged, cached, and limited for each conversation", async () => {
   const { media, project, commands } = await setUp()
   let now = 0
-  const assets = new AssetSearch(media.librarySources, () => now)
+  const assets = new AssetSearch(media.librarySources, writes, () => now)
   const search = (query: string, conversation = 'a') =>
     assets.search(project.workspacePath, conversation, { source, query })
   const item = { ...HERO, width: 4, height: 2, duration: 2.46, thumbnail: 'data:image/png;base64,AA' }

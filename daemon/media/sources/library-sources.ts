@@ -38,6 +38,11 @@ interface CommandOptions {
 
 type Projects = Pick<ProjectManager, 'addMedia' | 'sourcedMedia'>
 
+/** The gate to a project's files, which nobody holds while a source is asked. */
+export interface WorkspaceWrites {
+  write<T>(projectId: string, operation: () => Promise<T>, signal?: AbortSignal): Promise<T>
+}
+
 export interface SourceProject {
   projectId: string
   workspacePath: string
@@ -62,11 +67,13 @@ interface FoundSource extends LibrarySource {
 export class LibrarySources {
   #plugins: AssetSourcePlugins
   #projects: Projects
+  #writes: WorkspaceWrites
   #adds = new KeyedQueue()
 
-  constructor(plugins: AssetSourcePlugins, projects: Projects) {
+  constructor(plugins: AssetSourcePlugins, projects: Projects, writes: WorkspaceWrites) {
     this.#plugins = plugins
     this.#projects = projects
+    this.#writes = writes
   }
 
   list(folder: string, locale: SourceLocale = 'en'): Promise<LibrarySource[]> {
@@ -115,7 +122,7 @@ export class LibrarySources {
   }
 
   async #fetch(
-    project: SourceProject,
+    { projectId }: SourceProject,
     chosen: { source: FoundSource; item: ChosenItem },
     signal?: AbortSignal,
   ) {
@@ -130,13 +137,9 @@ export class LibrarySources {
     try {
       const name = basename(fetched.name ?? fetched.file)
       await checkFetchedFile(title, { file, size, name }, item.mediaType)
-      signal?.throwIfAborted()
-      const path = await this.#projects.addMedia(
-        project.projectId,
-        name,
-        { file },
-        { source: sourceKey(source, item) },
-      )
+      const add = () =>
+        this.#projects.addMedia(projectId, name, { file }, { source: sourceKey(source, item) })
+      const path = await this.#writes.write(projectId, add, signal)
       return { path, name, sourcedFrom: sourcedFrom(source, item, fetched) }
     } finally {
       await rm(file, { force: true })

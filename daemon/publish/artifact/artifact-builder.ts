@@ -43,10 +43,14 @@ export interface PreparedBuild {
 /** For the cloud, for the local publisher, or for a download. */
 type Purpose = 'publish' | 'local' | 'export'
 
-interface BuildRequest {
-  purpose: Purpose
+interface BuildOptions {
   cover?: Uint8Array
   multiplayer?: MultiplayerManifestConfig
+  signal?: AbortSignal
+}
+
+interface BuildRequest extends BuildOptions {
+  purpose: Purpose
 }
 
 interface CheckedBuild {
@@ -75,42 +79,30 @@ export class ArtifactBuilder {
   }
 
   /** Builds for the cloud. Packing waits for the game's id, so that a failed build creates no game there. */
-  prepare(
-    project: GameProject,
-    cover?: Uint8Array,
-    multiplayer?: MultiplayerManifestConfig,
-  ): Promise<PreparedBuild> {
-    return this.#prepare(project, { purpose: 'publish', cover, multiplayer })
+  prepare(project: GameProject, options?: BuildOptions): Promise<PreparedBuild> {
+    return this.#prepare(project, { purpose: 'publish', ...options })
   }
 
   /** `prepare`, packed at once without a game id. */
-  async create(
-    project: GameProject,
-    cover?: Uint8Array,
-    multiplayer?: MultiplayerManifestConfig,
-  ): Promise<GameArchive> {
-    return packOnce(await this.prepare(project, cover, multiplayer))
+  async create(project: GameProject, options?: BuildOptions): Promise<GameArchive> {
+    return packOnce(await this.prepare(project, options))
   }
 
   /** For the local publisher: the game keeps using the services on this computer. */
-  async createLocal(
-    project: GameProject,
-    cover?: Uint8Array,
-    multiplayer?: MultiplayerManifestConfig,
-  ): Promise<GameArchive> {
-    return packOnce(await this.#prepare(project, { purpose: 'local', cover, multiplayer }))
+  async createLocal(project: GameProject, options?: BuildOptions): Promise<GameArchive> {
+    return packOnce(await this.#prepare(project, { purpose: 'local', ...options }))
   }
 
   /** The web build for a download: no size limit, no cover, and pictures as they are. */
-  async build(project: GameProject): Promise<GameArchive> {
+  async build(project: GameProject, signal?: AbortSignal): Promise<GameArchive> {
     assertBuildable(project)
-    return packOnce(await this.#prepare(project, { purpose: 'export' }))
+    return packOnce(await this.#prepare(project, { purpose: 'export', signal }))
   }
 
   /** The files of `build`, copied into an empty folder. */
-  async buildFolder(project: GameProject, destination: string): Promise<void> {
+  async buildFolder(project: GameProject, destination: string, signal?: AbortSignal): Promise<void> {
     assertBuildable(project)
-    const prepared = await this.#prepare(project, { purpose: 'export' })
+    const prepared = await this.#prepare(project, { purpose: 'export', signal })
     try {
       await copyGameFiles(await prepared.folder(), destination)
     } finally {
@@ -153,11 +145,11 @@ export class ArtifactBuilder {
 
   async #buildAndCheck(
     project: GameProject,
-    { purpose, multiplayer: requested }: BuildRequest,
+    { purpose, multiplayer: requested, signal }: BuildRequest,
   ): Promise<CheckedBuild> {
     const source = await sourceFolder(project)
     const declared = (await readGameJson(source, 'multiplayer.json'))?.multiplayer
-    const output = await this.#builds.build(project, source)
+    const output = await this.#builds.build(project, source, signal)
     const manifest = await readGameJson(output, 'manifest.json')
     const local = await this.#checkRooms({ declared, built: manifest?.multiplayer, requested }, purpose)
     return { output, manifest, usesSdk: purpose !== 'local' && manifest !== undefined, requested, local }

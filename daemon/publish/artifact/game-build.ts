@@ -32,6 +32,8 @@ export type GameProject = Pick<
 
 const OUTPUT_FOLDERS = ['dist', 'build', 'out']
 const MAX_ERROR_OUTPUT = 4000
+/** For an install, and for a build. */
+const RUN_LIMIT_MINUTES = 10
 
 /** Runs the build scripts of games, with the install before each. */
 export class GameBuilds {
@@ -46,7 +48,7 @@ export class GameBuilds {
   }
 
   /** Returns the output folder: `source` itself for a static game. */
-  async build(project: GameProject, source: string): Promise<string> {
+  async build(project: GameProject, source: string, signal?: AbortSignal): Promise<string> {
     const manifest = await readPackageJson(source)
     if (!manifest) {
       if (await hasPage(source)) return source
@@ -64,10 +66,10 @@ export class GameBuilds {
     const folder = await previewDependencyDirectory(await realpath(project.workspacePath), source)
     const { manager } = await resolvePackageManager(folder, project.packageManager)
     if (folder !== source || hasDependencies(manifest)) {
-      const run = (_command: string, args: string[]) => this.#run(manager, args, folder)
+      const run = (_command: string, args: string[]) => this.#run(manager, args, folder, signal)
       await this.#installs.ensureProjectDependencies({ folder, manager, run })
     }
-    await this.#run(manager, packageManagerRunArguments(manager, 'build'), source)
+    await this.#run(manager, packageManagerRunArguments(manager, 'build'), source, signal)
     const output = await builtOutput(source)
     if (output) return output
     throw new PublishError('Build completed but did not produce a static index.html in dist, build, or out')
@@ -79,11 +81,14 @@ export class GameBuilds {
     await Promise.all([...this.#children].map(terminateProjectProcess))
   }
 
-  async #run(manager: ProjectPackageManager, args: string[], cwd: string) {
+  async #run(manager: ProjectPackageManager, args: string[], cwd: string, signal?: AbortSignal) {
     const env = { ...projectProcessEnvironment(this.#environment), BROWSER: 'none' }
     const executable = await resolvePackageManagerExecutable(manager, env)
     if (this.#isClosed) throw new PublishError('Brivalto is closing')
+    signal?.throwIfAborted()
 
+    const limit = AbortSignal.timeout(RUN_LIMIT_MINUTES * 60_000)
+    const ended = AbortSignal.any([limit, ...(signal ? [signal] : [])])
     const child = startProjectProgram(executable, args, { cwd, env })
     this.#children.add(child)
     let errorOutput = ''
@@ -92,11 +97,26 @@ export class GameBuilds {
       errorOutput = (errorOutput + text).slice(-MAX_ERROR_OUTPUT)
     })
     // A process that the script left running would hold the pipes open, and 'close' would never come.
-    child.once('exit', () => void terminateProjectProcess(child).catch(() => {}))
+    const terminate = () => void terminateProjectProcess(child).catch(() => {})
+    child.once('exit', terminate)
+    ended.addEventListener('abort', terminate)
     const [code] = await once(child, 'close').finally(() => this.#children.delete(child))
+    ended.removeEventListener('abort', terminate)
+    signal?.throwIfAborted()
+    if (limit.aborted) throw timedOut(manager, args)
     if (code !== 0)
       throw new PublishError(errorOutput.trim() || `${packageManagerCommand(manager)} exited with ${code}`)
   }
+}
+
+function timedOut(manager: ProjectPackageManager, args: string[]) {
+  const command = [packageManagerCommand(manager), ...args].join(' ')
+  return withCode(
+    'build_timed_out',
+    new PublishError(
+      `The build did not end within ${RUN_LIMIT_MINUTES} minutes. Ask the agent to make it build once, without watching files.\n${command}`,
+    ),
+  )
 }
 
 export function assertBuildable({ type, pluginType }: GameProject) {

@@ -24,15 +24,11 @@ export interface CommandRouteServices {
   writes: PluginWrites
   webBuilds: {
     assertBuildableNow(project: ProjectRecord): void
-    /** Makes a fresh web build in an empty folder. A caller that holds the workspace gives no `enterWorkspace`. */
-    buildInto(
-      project: ProjectRecord,
-      folder: string,
-      enterWorkspace?: () => Promise<() => void>,
-    ): Promise<void>
+    /** Makes a fresh web build in an empty folder. A caller that holds the workspace gives no `workspaceFree`. */
+    buildInto(project: ProjectRecord, folder: string, workspaceFree?: () => Promise<void>): Promise<void>
   }
-  /** Enters the workspace as a reader; the result leaves it. */
-  enterForBuild: (project: ProjectRecord) => Promise<() => void>
+  /** Resolves once the project can be built. */
+  buildable: (project: ProjectRecord) => Promise<void>
 }
 
 /** What a project's plugins let the person run: commands and canvas nodes. */
@@ -69,7 +65,7 @@ export function pluginCommandRoutes(server: HttpServer, services: CommandRouteSe
 }
 
 async function runProjectCommand(
-  { plugins, events, writes, webBuilds, enterForBuild }: CommandRouteServices,
+  { plugins, events, writes, webBuilds, buildable }: CommandRouteServices,
   project: ProjectRecord,
   { command: id, input }: { command: string; input?: unknown },
 ) {
@@ -88,16 +84,15 @@ async function runProjectCommand(
 
   const onProgress = (message: string, url?: string) =>
     void events.publish(project.id, 'plugin.command.progress', { command: id, message, ...(url && { url }) })
-  async function call(enterWorkspace?: () => Promise<() => void>) {
+  async function call(workspaceFree?: () => Promise<void>) {
     if (!hasBuild) return runCommand(plugins, entry, command, { folder, input, onProgress })
     // The plugin gets a copy of its own, from which it may upload for minutes while the project is built again.
     await using build = await mkdtempDisposable(join(tmpdir(), 'brivalto-plugin-build-'))
-    await webBuilds.buildInto(project, build.path, enterWorkspace)
+    await webBuilds.buildInto(project, build.path, workspaceFree)
     return await runCommand(plugins, entry, command, { folder, input, onProgress, build: build.path })
   }
 
-  if ('native' in run && run.changesFiles === false)
-    return { result: await call(() => enterForBuild(project)) }
+  if ('native' in run && run.changesFiles === false) return { result: await call(() => buildable(project)) }
   const title = localizer(entry, 'en')(command.title)
   return await writes.run(project, { plugin: entry.id, action: `command:${command.id}`, title }, call)
 }
