@@ -1,10 +1,9 @@
-import { glob, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { glob, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
-import type { RecordedRoute } from './support/record-routes.ts'
-import { temporaryFolder } from './support/temporary-folder.ts'
-import { startTestService, type TestService } from './support/test-service.ts'
+import type { JsonSchema, RecordedRoute } from './support/record-routes.ts'
+import { startRecordedService } from './support/recorded-service.ts'
+import type { TestService } from './support/test-service.ts'
 
 /** Agents outside the application bring tokens of their own, which these endpoints check. */
 const OWN_TOKENS = ['/agent-runtime-bridge/mcp', '/external-mcp']
@@ -14,7 +13,6 @@ const ENDING = /^DELETE |\/archive$/
 
 const SECRET = 'Nobody may read this.'
 const AT_ONCE = 40
-const NOWHERE = 'http://127.0.0.1:9'
 
 const HOSTILE = ['__proto__', 'constructor', '../../../../secret.txt', '\0', '']
 /** As they stand in an address; the last is no valid encoding. */
@@ -30,7 +28,9 @@ interface Attempt {
 }
 
 test('every route refuses a missing token, and answers rubbish without failing', async () => {
-  const { service, routes } = await startRecorded()
+  const { service, routes } = await startRecordedService()
+  const outside = join(service.dataDirectory, '..')
+  await writeFile(join(outside, 'secret.txt'), SECRET)
   const open = await Promise.all(
     routes.map(async ({ method, url }) => {
       const response = await fetch(service.url + url, { method })
@@ -46,7 +46,7 @@ test('every route refuses a missing token, and answers rubbish without failing',
     body: {},
   })
   const ids = { projectId, conversationId }
-  const fields = [...new Set(routes.flatMap(({ body }) => body))]
+  const fields = [...new Set(routes.flatMap(({ body }) => namesIn(body)))]
   for (const isLast of [false, true]) {
     const tried = routes.filter(({ method, url }) => ENDING.test(`${method} ${url}`) === isLast)
     expect(
@@ -57,13 +57,12 @@ test('every route refuses a missing token, and answers rubbish without failing',
     ).toEqual([])
   }
   expect(await service.call('GET /health')).toEqual({ status: 'ok' })
-  const outside = join(service.dataDirectory, '..')
   expect(await readdir(outside)).toEqual(['data', 'routes.json', 'secret.txt'])
   expect(await readFile(join(outside, 'secret.txt'), 'utf8')).toBe(SECRET)
 })
 
 test('every route that is declared for the interface exists', async () => {
-  const { routes } = await startRecorded()
+  const { routes } = await startRecordedService()
   const registered = new Set(routes.map(({ method, url }) => `${method} ${url}`))
   const declared: string[] = []
   for await (const file of glob('shared/**/*api.ts'))
@@ -73,39 +72,16 @@ test('every route that is declared for the interface exists', async () => {
   expect(declared.filter((route) => !registered.has(route))).toEqual([])
 })
 
-/** A service that reaches no network, with its own table of routes and a file beside its data folder. */
-async function startRecorded() {
-  const folder = await temporaryFolder()
-  const dataDirectory = join(folder, 'data')
-  const table = join(folder, 'routes.json')
-  await Promise.all([mkdir(dataDirectory), writeFile(join(folder, 'secret.txt'), SECRET)])
-  const recorder = pathToFileURL(join(import.meta.dirname, 'support/record-routes.ts'))
-  const service = await startTestService({
-    dataDirectory,
-    environment: {
-      NODE_OPTIONS: `--import=${recorder.href}`,
-      ROUTES_FILE: table,
-      HTTP_PROXY: NOWHERE,
-      HTTPS_PROXY: NOWHERE,
-      CLOUD_API_URL: NOWHERE,
-      BRIVALTO_PLUGIN_INDEX_URL: '',
-      BRIVALTO_SKILL_INDEX_URL: '',
-      PI_OFFLINE: '1',
-    },
-  })
-  const routes = JSON.parse(await readFile(table, 'utf8')) as RecordedRoute[]
-  return { service, routes: routes.filter(({ method }) => method !== 'HEAD') } // those come with GET
-}
-
 /**
  * Hostile names of things that don't exist, then hostile input about things that do. A route that lists no fields of its
  * own gets those of all the others.
  */
 function attempts(
-  { method, url, body, query }: RecordedRoute,
+  { method, url, ...schemas }: RecordedRoute,
   ids: Record<string, string>,
   fields: string[],
 ): Attempt[] {
+  const [body, query] = [namesIn(schemas.body), namesIn(schemas.query)]
   const path = url.replace(/:(\w+)/g, (_, name: string) => ids[name] ?? 'none')
   const names = url.includes(':')
     ? HOSTILE_PARAMS.map((value) => ({ method, path: url.replace(/:\w+/g, value) }))
@@ -133,6 +109,8 @@ function attempts(
     { method, path, body: HUGE, type: 'application/octet-stream' },
   ]
 }
+
+const namesIn = (schema: JsonSchema | undefined) => Object.keys(schema?.properties ?? {})
 
 /** The attempts that made the service fail, or tell what lies outside its folder. */
 async function failing(service: TestService, all: Attempt[]) {

@@ -2,26 +2,33 @@ import { subscribe } from 'node:diagnostics_channel'
 import { writeFileSync } from 'node:fs'
 import type { FastifyInstance } from 'fastify'
 
-/** A route as the service has registered it, with the names that its schemas list. */
+/** A route as the service has registered it. */
 export interface RecordedRoute {
   method: string
   url: string
-  body: string[]
-  query: string[]
+  body?: JsonSchema
+  query?: JsonSchema
 }
 
-interface Fields {
-  properties?: Record<string, unknown>
+export interface JsonSchema {
+  type?: string
+  const?: unknown
+  enum?: unknown[]
+  anyOf?: JsonSchema[]
+  properties?: Record<string, JsonSchema>
+  required?: string[]
+  items?: JsonSchema
+  minItems?: number
+  minimum?: number
 }
 
 // Loaded into a service with `--import`: writes its HTTP server's routes to the file that ROUTES_FILE names.
 subscribe('fastify.initialization', (message) => {
   const { fastify } = message as { fastify: FastifyInstance }
   const routes: RecordedRoute[] = []
-  const names = (schema: unknown) => Object.keys((schema as Fields | undefined)?.properties ?? {})
   fastify.addHook('onRoute', ({ method, url, schema }) => {
-    for (const each of [method].flat())
-      routes.push({ method: each, url, body: names(schema?.body), query: names(schema?.querystring) })
+    const { body, querystring: query } = (schema ?? {}) as Record<string, JsonSchema>
+    for (const each of [method].flat()) routes.push({ method: each, url, body, query })
   })
   fastify.addHook('onReady', async () => writeFileSync(process.env.ROUTES_FILE!, JSON.stringify(routes)))
 })
