@@ -403,6 +403,25 @@ describe('undoing a turn', () => {
     expect(await workspace()).toMatchObject({ edited: '1' })
   })
 
+  test('takes back what git tracks, wherever it lies', async () => {
+    const tracked = { 'build/config.js': '1', 'private/deep/key': '1', 'private/gone': '1' }
+    await write({ '.gitignore': 'private', ...tracked, 'build/bundle.js': '1', 'private/other': '1' })
+    const own = (...args: string[]) => execFileSync('git', ['-C', project.workspacePath, ...args])
+    own('init', '--quiet')
+    own('add', '--force', ...Object.keys(tracked))
+    before = await checkpoints.snapshot(project)
+    await write({ 'build/config.js': '2', private: undefined, 'build/bundle.js': '2' })
+    own('rm', '--quiet', '--cached', 'private/gone')
+    after = await checkpoints.snapshot(project)
+
+    const changed = Object.keys(tracked)
+    expect((await checkpoints.diff(project, before, after)).map(({ path }) => path)).toEqual(changed)
+    expect(await checkpoints.undo(project, { before, after })).toMatchObject({ changed, conflicts: [] })
+    for (const path of changed) expect(await readFile(at(path), 'utf8')).toBe('1')
+    expect(await readFile(at('build/bundle.js'), 'utf8')).toBe('2')
+    await expect(lstat(at('private/other'))).rejects.toThrow('ENOENT')
+  })
+
   test('asks about a file that a server keeps writing', async () => {
     let isDone = false
     const writing = (async () => {

@@ -102,17 +102,20 @@ class TreeComparison {
     if (excluded(path)) return // old snapshots may hold what is excluded by now
 
     const kinds = [from, to].filter((entry) => entry !== undefined).map(isFolder)
-    const isIgnored = rules.some((rule, index) => {
+    const ignored = rules.map((rule, index) => {
       const entry = entries[index]
       return (entry ? [isFolder(entry)] : kinds).some((kind) => rule.ignores(path, kind))
     })
-    if (isIgnored) return
+    // A snapshot doesn't tell whether there was an ignored file. One that is ignored wherever it was recorded is
+    // tracked by git, and then each of them would have it.
+    const isUntold = entries.some((entry, index) => !entry && ignored[index])
+    if (isUntold && entries.some((entry, index) => entry && !ignored[index])) return
 
     if (kinds.includes(true)) {
       const tree = (entry: TreeEntry | undefined) => (entry && isFolder(entry) ? entry.oid : undefined)
       await this.folder(
         path,
-        entries.map((entry, index) => ({ tree: tree(entry), rules: rules[index]! })),
+        entries.map((entry, index) => ({ tree: tree(entry), rules: rules[index]!.inFolder(path) })),
       )
     }
     if (kinds.includes(false)) this.#changes.push({ path, from: fileSide(from), to: fileSide(to) })

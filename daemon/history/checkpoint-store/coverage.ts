@@ -8,10 +8,12 @@ import {
 } from '#shared/projects/project-layout.ts'
 import { parentOf, parents } from '../../core/files/slash-path.ts'
 
+/** Ignored at the root whatever the `.gitignore` files say. */
+const GENERATED_FOLDERS = new Set<string>(['dist', 'build', 'out', '.godot'])
 /** Dependencies and version control, wherever they are. */
 const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
 const EXCLUDED_AT_ROOT = new Set<string>([
-  ...PASSING_WORKSPACE_PATHS,
+  ...PASSING_WORKSPACE_PATHS.filter((path) => !GENERATED_FOLDERS.has(path)),
   ...PROJECT_IDENTITY_FILES,
   `${PROJECT_DATA_DIRECTORY}/.gitignore`, // written with the project's first settings, often during a turn
   // Places of older project layouts; they may go from 2026-12-06 on.
@@ -50,25 +52,57 @@ export function gitignoreRules(content: Uint8Array): Ignore | undefined {
   }
 }
 
-/** The `.gitignore` files that apply in a folder. */
+/** The files that git tracks, and every folder that holds one. */
+interface Tracked {
+  files: ReadonlySet<string>
+  folders: ReadonlySet<string>
+}
+
+/** The `.gitignore` files that apply in a folder. As in git, a tracked file is not ignored wherever it lies. */
 export class GitignoreRules {
-  static readonly none = new GitignoreRules([])
+  static readonly none = GitignoreRules.besides([])
   /** From the root down. */
   readonly #levels: readonly { base: string; rules: Ignore }[]
+  readonly #tracked: Tracked
+  readonly #isInIgnored: boolean
+  #inIgnored: GitignoreRules | undefined
 
-  private constructor(levels: readonly { base: string; rules: Ignore }[]) {
+  private constructor(
+    levels: readonly { base: string; rules: Ignore }[],
+    tracked: Tracked,
+    isInIgnored = false,
+  ) {
     this.#levels = levels
+    this.#tracked = tracked
+    this.#isInIgnored = isInIgnored
+  }
+
+  /** No rules yet, in a workspace where git tracks these files. */
+  static besides(trackedFiles: string[]): GitignoreRules {
+    const folders = new Set(trackedFiles.flatMap((file) => parents(file)))
+    return new GitignoreRules([], { files: new Set(trackedFiles), folders })
   }
 
   within(base: string, rules: Ignore | undefined): GitignoreRules {
-    return rules ? new GitignoreRules([...this.#levels, { base, rules }]) : this
+    if (!rules || this.#isInIgnored) return this
+    return new GitignoreRules([...this.#levels, { base, rules }], this.#tracked)
   }
 
-  /**
-   * As in git, the deepest file that says anything about a path decides. Ask only about paths whose folders are not
-   * ignored themselves.
-   */
+  /** The rules that a folder inherits. An ignored one is only looked into for tracked files. */
+  inFolder(path: string): GitignoreRules {
+    if (this.#isInIgnored || !this.#isNamed(path, true)) return this
+    return (this.#inIgnored ??= new GitignoreRules([], this.#tracked, true))
+  }
+
   ignores(path: string, isFolder: boolean): boolean {
+    const { files, folders } = this.#tracked
+    if ((isFolder ? folders : files).has(path)) return false
+    return this.#isInIgnored || this.#isNamed(path, isFolder)
+  }
+
+  /** The deepest `.gitignore` that says anything about a path decides. */
+  #isNamed(path: string, isFolder: boolean): boolean {
+    if (GENERATED_FOLDERS.has(path)) return true
     if (path === '.gitignore' || path.endsWith('/.gitignore')) return false
     if (KEPT_DESPITE_GITIGNORE.has(path.split('/', 1)[0]!)) return false
     for (const { base, rules } of this.#levels.toReversed()) {

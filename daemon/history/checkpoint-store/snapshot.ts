@@ -7,7 +7,7 @@ import { fromSource, objectHeader, objectId } from '../checkpoint-objects/object
 import { readCommit, type StoredCommit, TREE_MODE, type TreeEntry } from '../checkpoint-objects/read.ts'
 import { treeContent, writeCommit, writeTree } from '../checkpoint-objects/write.ts'
 import { type ChangedEntries, changedEntries } from './changed-entries.ts'
-import { excluded, GitignoreRules, isTemporaryName } from './coverage.ts'
+import { excluded, type GitignoreRules, isTemporaryName } from './coverage.ts'
 import { all } from './limiter.ts'
 import { type RecordRequest, sourceOutcome } from './record-files.ts'
 import { allFolders, type RecordedFile, type RecordedFolder } from './recorded-folder.ts'
@@ -33,10 +33,10 @@ export async function takeSnapshot(workspace: string, store: string, tools: Stor
   const paths = await WorkspacePaths.open(workspace)
   const started = Date.now()
   const newest = readNewest(store)
-  const known = await tools.statCaches.read(store)
+  const [known, rules] = await Promise.all([tools.statCaches.read(store), tools.rulesOf(workspace)])
   const changes = known.root && (await changedEntries(known.root, workspace, tools.threads))
   const walk = new WorkspaceWalk({ store, tools, paths, started, known, changes })
-  const root = await walk.folder('', GitignoreRules.none, known.root)
+  const root = await walk.folder('', rules, known.root)
   await walk.storeTrees()
 
   const tree = root.tree ?? (await writeTree(store, [], tools.objects))
@@ -121,12 +121,13 @@ class WorkspaceWalk {
       rules: inherited,
       tree: undefined,
     }
-    const gitignore = entries.find(({ name }) => name === '.gitignore')
-    if (gitignore && !gitignore.isDirectory()) {
+    const gitignore = entries.find((entry) => entry.name === '.gitignore' && !entry.isDirectory())
+    const hasRules = gitignore && !inherited.ignores(joinPath(path, '.gitignore'), false)
+    if (hasRules) {
       await this.#recordFiles(path, folder, ['.gitignore'], before)
       folder.rules = await this.#rules(path, folder, before)
     }
-    const others = entries.filter((entry) => entry !== gitignore || entry.isDirectory())
+    const others = hasRules ? entries.filter((entry) => entry !== gitignore) : entries
     const recorded = others.filter((entry) => this.#isRecorded(path, folder, entry))
     const files = recorded.filter((entry) => !entry.isDirectory()).map(({ name }) => name)
     const folders = recorded.filter((entry) => entry.isDirectory()).map(({ name }) => name)
@@ -148,7 +149,7 @@ class WorkspaceWalk {
         Array.from(before.folders, async ([name, inner]): Promise<[string, RecordedFolder]> => {
           const place = joinPath(path, name)
           paths.adopt(place, inner.identity)
-          return [name, await this.folder(place, before.rules, inner)]
+          return [name, await this.folder(place, before.rules.inFolder(place), inner)]
         }),
       ),
     )
@@ -219,7 +220,8 @@ class WorkspaceWalk {
     try {
       paths.record(place, await tools.limit(() => fromSource(lstat(paths.resolve(place)))))
       const isSame = !changes?.get(path)?.has(name)
-      const inner = await this.folder(place, folder.rules, isSame ? before?.folders.get(name) : undefined)
+      const known = isSame ? before?.folders.get(name) : undefined
+      const inner = await this.folder(place, folder.rules.inFolder(place), known)
       folder.folders.set(name, inner)
     } catch (error) {
       if (sourceOutcome(error, name) === 'unreadable') folder.unreadable.push(name)

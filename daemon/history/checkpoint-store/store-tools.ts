@@ -3,13 +3,14 @@ import { Threads } from '../../core/threads.ts'
 import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
 import { readBlobLimited } from '../checkpoint-objects/read.ts'
 import { ObjectVerifier } from '../checkpoint-objects/verifier.ts'
-import { gitignoreRules, MAX_GITIGNORE_BYTES } from './coverage.ts'
+import { GitignoreRules, gitignoreRules, MAX_GITIGNORE_BYTES } from './coverage.ts'
 import { limiter } from './limiter.ts'
 import { StatCaches } from './stat-cache.ts'
 import type { StoreThreads } from './thread.ts'
 
 const FILE_CONCURRENCY = 16
 const KEPT_RULES = 1_024
+const KEPT_WORKSPACES = 8
 
 /** What the operations of all projects' stores share. */
 export type StoreTools = ReturnType<typeof createStoreTools>
@@ -26,6 +27,7 @@ export function createStoreTools() {
     statCaches: new StatCaches(threads),
     threads,
     storedRules: keepRules(),
+    rulesOf: keepTracked(threads),
   }
 }
 
@@ -37,6 +39,25 @@ function keepRules() {
     const rules = await readRules(store, oid)
     if (kept.size === KEPT_RULES) kept.delete(kept.keys().next().value!)
     kept.set(oid, rules)
+    return rules
+  }
+}
+
+/** The rules at a workspace's root. They stay the same object while git tracks the same files. */
+function keepTracked(threads: StoreThreads) {
+  const kept = new Map<string, { stamp: string; paths: string[]; rules: GitignoreRules }>()
+  return async (workspace: string): Promise<GitignoreRules> => {
+    const known = kept.get(workspace)
+    const { stamp, paths = known!.paths } = await threads.run('readGitIndex', {
+      workspace,
+      known: known?.stamp,
+    })
+    if (paths.length === 0) return GitignoreRules.none
+    const isSame = known && (known.paths === paths || known.paths.join('\n') === paths.join('\n'))
+    const rules = isSame ? known.rules : GitignoreRules.besides(paths)
+    kept.delete(workspace)
+    kept.set(workspace, { stamp, paths, rules })
+    if (kept.size > KEPT_WORKSPACES) kept.delete(kept.keys().next().value!)
     return rules
   }
 }

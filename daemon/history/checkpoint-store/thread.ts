@@ -1,5 +1,6 @@
 import { type Threads, serveThread } from '../../core/threads.ts'
 import { countLines } from './count-lines.ts'
+import { readGitIndex } from './git-index.ts'
 import { recordFiles, storeTrees } from './record-files.ts'
 import { objectFolders, scanEntries } from './scan-entries.ts'
 
@@ -10,6 +11,7 @@ const work = {
   recordFiles,
   storeTrees,
   countLines,
+  readGitIndex,
 }
 
 export type StoreThreads = Threads<typeof work>

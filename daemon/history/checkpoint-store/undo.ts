@@ -298,8 +298,10 @@ async function planStep(
   plan.lists.push(...range.changes.filter(({ path }) => inRange.has(path) && isFileList(path)))
 
   const unreadable = unread([current])
+  const returning = new Set(pathsOf(wanted))
   for (const path of inRange) {
-    if (within(path, unreadable) || isIgnoredNow(current, path)) plan.unreadable.add(path)
+    const isUntold = isIgnoredNow(current, path) && !returning.has(path)
+    if (within(path, unreadable) || isUntold) plan.unreadable.add(path)
   }
 }
 
