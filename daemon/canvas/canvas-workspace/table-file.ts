@@ -61,16 +61,16 @@ function fits(cell: unknown, type: CanvasTableColumn['type']) {
 
 function tableProblems({ columns, rows }: CanvasTable): string[] {
   const types = new Map(columns.map(({ id, type }) => [id, type]))
-  const cells = rows.flatMap((row, position) =>
-    Object.entries(row.cells).flatMap(([column, cell]) => {
+  const wrongCells = rows.flatMap(({ cells }, position) =>
+    Object.entries(cells).flatMap(([column, cell]) => {
       const type = types.get(column)
-      const place = `row ${position + 1} (${row.id}), column ${column}`
+      const place = `row ${position + 1}, column ${column}`
       if (!type) return `${place}: the table has no column with this ID`
       if (cell === null || fits(cell, type)) return []
       return `${place}: ${JSON.stringify(cell).slice(0, MAX_SHOWN_CELL)} is not a ${type}`
     }),
   )
-  return [...repeatedIds('column', columns), ...repeatedIds('row', rows), ...cells]
+  return [...repeatedIds('column', columns), ...repeatedIds('row', rows), ...wrongCells]
 }
 
 function repeatedIds(what: string, entries: { id: string }[]): string[] {

@@ -113,8 +113,8 @@ test('a table edited by hand is read as it is meant, and else names the cell', a
 
   await edit({ id: 'owl', cells: { number: '12 gold', price: 3 } }, { id: 'owl', cells: {} })
   await expect(store.table(id, table.id)).rejects.toThrow(
-    'row 2 has the ID of row 1 (owl); row 1 (owl), column number: "12 gold" is not a number; ' +
-      'row 1 (owl), column price: the table has no column with this ID',
+    'row 2 has the ID of row 1 (owl); row 1, column number: "12 gold" is not a number; ' +
+      'row 1, column price: the table has no column with this ID',
   )
 })
 
