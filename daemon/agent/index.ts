@@ -4,6 +4,7 @@ import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import type { AgentWork } from '../history/agent-work.ts'
 import type { ModelServices } from '../models/index.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { AgentAttachmentStore } from './agent-attachments/index.ts'
@@ -70,6 +71,7 @@ interface Needs extends ManagerHooks {
     onHome: (locale: InterfaceLocale) => Promise<ComposerPlugin[]>
     homeSkills: ResolveSkills
   }
+  agentWork: Pick<AgentWork, 'callStarts' | 'callEnds' | 'callStarted' | 'callEnded' | 'runOver'>
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
   nameProject: MessageIntakeServices['nameProject']
   startPreview: MessageIntakeServices['startPreview']
@@ -84,7 +86,8 @@ export type AgentServices = ReturnType<typeof createAgentServices>
 
 /** Conversations and the agents behind them, in the order in which their parts need each other. */
 export function createAgentServices(needs: Needs) {
-  const { dataDirectory, events, projects, warn, checkpoints, plugins, sessions, outsideAgents } = needs
+  const { dataDirectory, events, projects, warn, checkpoints, plugins, sessions, outsideAgents, agentWork } =
+    needs
   const images = new ConversationImageStore(join(dataDirectory, 'cache/conversation-images'))
   const conversations = new ConversationManager(images, (...account) =>
     outsideAgents.resolveProfileId(...account),
@@ -134,6 +137,7 @@ export function createAgentServices(needs: Needs) {
     requestHandling: sessions.requestHandling,
     fileProblem: needs.fileProblem,
     snapshot: (project, signal) => checkpoints.snapshot(project, signal),
+    calls: agentWork,
   }
   const agents = new AgentManager(events, {
     checkpoints,
@@ -146,7 +150,12 @@ export function createAgentServices(needs: Needs) {
     onMcpToolFailed: needs.onMcpToolFailed,
     onRunFinished: needs.onRunFinished,
     onRunCompleted: needs.onRunCompleted,
-    onRunClosed: (conversationId) => runningTurns.closed(conversationId),
+    onRunClosed: (projectId, conversationId) => {
+      agentWork.runOver(projectId)
+      runningTurns.closed(conversationId)
+    },
+    onCallStarted: (...call) => void agentWork.callStarted(...call),
+    onCallEnded: (...call) => void agentWork.callEnded(...call),
     createSession: sessionFactory(sessionServices),
     openFile: async (project, { summary }) => {
       const conversation = await conversations.get(project, summary.id)
@@ -201,17 +210,22 @@ export function createAgentServices(needs: Needs) {
      * begun when this resolves.
      */
     async closeCutOffRuns() {
-      for (const { projectId, conversationId, begun } of await runningTurns.load()) {
-        const project = projects.get(projectId)
-        if (!project) continue
-        const found = Promise.all([checkpoints.snapshot(project), conversations.get(project, conversationId)])
-        void found
-          .then(([closing, conversation]) =>
-            conversation ? agents.closeCutOff(project, conversation, { begun, closing }) : undefined,
+      const cutOff = await runningTurns.load()
+      if (cutOff.length === 0) return
+      const closings = cutOff.map(async (run) => {
+        const project = projects.get(run.projectId)
+        if (!project) return
+        const snapshot = checkpoints.snapshot(project).finally(() => agentWork.runOver(project.id))
+        const found = Promise.all([snapshot, conversations.get(project, run.conversationId)])
+        await agents
+          .closeCutOff(
+            project,
+            run,
+            found.then(([closing, conversation]) => ({ closing, conversation })),
           )
           .catch((error: unknown) => warn('Could not close a turn that was cut off', error))
-          .then(() => runningTurns.closed(conversationId))
-      }
+      })
+      void Promise.all(closings).then(() => runningTurns.forgetEarlier())
     },
 
     /** Imports the agent framework, which blocks the event loop for half a second. */

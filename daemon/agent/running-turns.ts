@@ -1,10 +1,10 @@
+import { writeFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Type from 'typebox'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
-import { writeFileAtomic } from '../core/files/atomic-file.ts'
 
 const RunningTurn = Type.Object({
   projectId: Type.String(),
@@ -20,17 +20,20 @@ export class RunningTurns {
   #path: string
   #warn: (message: string, error: unknown) => void
   #turns: RunningTurn[] = []
-  #saves: Promise<void> = Promise.resolve()
 
   constructor(dataDirectory: string, warn: (message: string, error: unknown) => void) {
     this.#path = join(dataDirectory, 'running-turns.json')
     this.#warn = warn
   }
 
-  /** Returns the runs that an earlier process left open; a file that can't be read tells of none. */
+  /** The runs that an earlier process left open, until `forgetEarlier`. A file that can't be read tells of none. */
   async load(): Promise<RunningTurn[]> {
     const text = await readFile(this.#path, 'utf8').catch(() => '')
     return checkFile(parseJson(text)).value?.turns ?? []
+  }
+
+  forgetEarlier() {
+    this.#save(this.#turns)
   }
 
   event(event: RuntimeEvent) {
@@ -45,10 +48,13 @@ export class RunningTurns {
     this.#save(this.#turns.filter((turn) => turn.conversationId !== conversationId))
   }
 
+  /** Synchronous, since the agent may bring the service down at once. */
   #save(turns: RunningTurn[]) {
     this.#turns = turns
-    this.#saves = this.#saves
-      .then(() => writeFileAtomic(this.#path, JSON.stringify({ turns })))
-      .catch((error: unknown) => this.#warn('Could not note which turns are running', error))
+    try {
+      writeFileSync(this.#path, JSON.stringify({ turns }))
+    } catch (error) {
+      this.#warn('Could not note which turns are running', error)
+    }
   }
 }

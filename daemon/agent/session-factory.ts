@@ -23,6 +23,11 @@ export interface SessionFactoryServices {
   tools: (project: ProjectRecord, conversation: StoredConversation) => Promise<ToolDefinition[]>
   /** Snapshots the project's files; returns the commit. */
   snapshot: (project: ProjectRecord, signal: AbortSignal) => Promise<string>
+  /** The built-in agent waits for these before and after each tool that it runs. */
+  calls: {
+    callStarts(projectId: string, callId: string, tool: string): Promise<void>
+    callEnds(projectId: string, callId: string): Promise<void>
+  }
   outsideSessions: OutsideSessions
   plugins: {
     instructions(project: ProjectRecord): Promise<ProjectInstructions['pluginInstructions']>
@@ -113,6 +118,8 @@ async function openBuiltInAgent(
     tools,
     resolvePluginSkills: () => plugins.skills(project),
     snapshotBeforeMessage: (signal) => snapshot(project, signal),
+    beforeCall: (...call) => services.calls.callStarts(project.id, ...call),
+    afterCall: (callId) => services.calls.callEnds(project.id, callId),
     attribution: services.attribution,
     requestFailures: services.requestFailures,
     toolHooks: (signal) => toolHooksExtension(hooks, signal, mcpTools),

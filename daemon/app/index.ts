@@ -24,9 +24,10 @@ export function createApp(options: AppOptions): App {
   const services = createServices(options, server.log)
   // Older releases kept an identity for likes, which need an account now. May go from 2027-06.
   rm(join(options.dataDirectory, 'community-visitor.json'), { force: true }).catch(() => {})
-  // These two see every request, so they come before the first route.
+  // These see every request, so they come before the first route.
   warmUpInPause(services, server)
   services.history.writes.install(server)
+  services.history.agentWork.install(server)
   checkAccess(server, { accessToken, allowedOrigins: new Set(allowedOrigins) })
   acceptBodyTypes(server)
   for (const subsystem of Object.values(services)) subsystem.routes(server)

@@ -32,12 +32,10 @@ import { LoopbackFileServer } from '../publish/loopback-file-server.ts'
 import { createMultiplayerServices } from '../publish/multiplayer/index.ts'
 import { createSkillServices } from '../skills/index.ts'
 import { createTextServices } from '../text/index.ts'
+import { mayWriteUnseen } from '../tools/agent-tools/active-tools.ts'
 import { createToolServices } from '../tools/index.ts'
 import type { ToolDefinition } from '../tools/tool-definition.ts'
 import type { AppOptions } from './options.ts'
-
-/** The next message waits while a turn's changed lines are counted. */
-const LINE_COUNT_LIMIT = 2_000
 
 /** Owns what a session of an agent outside the application opens, as a conversation does. */
 const outsideOwner = (sessionId: string) => `external:${sessionId}`
@@ -126,6 +124,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     log,
     conversationFolder: sessionDirectory,
     withCanvasLock: (project, operation) => canvas.store.withCanvasLock(project.workspacePath, operation),
+    mayWriteUnseen,
     isWorking,
     pluginChanges: {
       settle: (project) => plugins.writes.settle(project),
@@ -250,7 +249,9 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     events,
     sessions: () => agent.agents,
     saveGeneratedImage: (projectId, fileName, bytes, prompt) =>
-      projects.manager.addGeneratedAsset(projectId, fileName, bytes, { prompt }),
+      history.agentWork.asAgent(() =>
+        projects.manager.addGeneratedAsset(projectId, fileName, bytes, { prompt }),
+      ),
     pluginMcp: pluginMcp.forOutsideAgents,
     pluginAgents: plugins.agentDefinitions,
     onLimitsReported: () => agent.continuations.limitsReported(),
@@ -367,7 +368,12 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
           plugins.agentTools(project),
           pluginBuilder.agentTools(project),
         ])
-      ).flat(),
+      )
+        .flat()
+        .map((tool) => ({
+          ...tool,
+          execute: (...call) => history.agentWork.asAgent(() => tool.execute(...call)),
+        })),
     plugins: {
       ...plugins.forSessions,
       skills: async (project, runtime) =>
@@ -388,9 +394,10 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
         session.getAllTools?.().map(({ name }) => name),
       ),
     checkpoints: {
-      snapshot: (project, signal) => history.upkeep.snapshot(project, signal),
-      changed: (project, from, to) => history.checkpoints.summarize(project, from, to, LINE_COUNT_LIMIT),
+      snapshot: (project, signal) => history.turnSnapshot(project, signal),
+      changed: (...range) => history.turnWork(...range),
     },
+    agentWork: history.agentWork,
     designContext: canvas.designContext,
     designDocuments: canvas.designDocuments,
     fileProblem: canvas.fileProblem,

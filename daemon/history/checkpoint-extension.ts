@@ -22,9 +22,14 @@ export interface StoredTurnEnd {
   /** The id of the checkpoint entry with which the turn began. */
   checkpoint: string
   commit: string
+  /** The snapshot to undo to, when it isn't the one with which the turn began: others changed files as well. */
+  before?: string
   files: number
   items?: TurnChange[]
 }
+
+/** What the agent changed in a turn, and between which snapshots, where they aren't those around the turn. */
+export type TurnWork = Pick<StoredTurnEnd, 'before' | 'files' | 'items'> & { commit?: string }
 
 export interface StoredCheckpointUndone {
   version: 1
@@ -62,10 +67,17 @@ export function parseStoredCheckpoint(data: unknown): StoredCheckpoint | undefin
 
 export function parseStoredTurnEnd(data: unknown): StoredTurnEnd | undefined {
   if (!isRecord(data) || data.version !== 1) return undefined
-  const { checkpoint, commit, files, items } = data
+  const { checkpoint, commit, before, files, items } = data
   if (!isEntryId(checkpoint) || !isObjectId(commit) || !isCount(files)) return undefined
   const listed = Array.isArray(items) && items.length === files && items.every(isTurnChange)
-  return { version: 1, checkpoint, commit, files, ...(listed && { items }) }
+  return {
+    version: 1,
+    checkpoint,
+    commit,
+    ...(isObjectId(before) && { before }),
+    files,
+    ...(listed && { items }),
+  }
 }
 
 export function parseStoredCheckpointUndone(data: unknown): StoredCheckpointUndone | undefined {
@@ -120,7 +132,7 @@ export function turnRange(branch: readonly SessionEntry[], checkpointId: string)
   if (!before) return undefined
   for (const entry of branch.slice(start + 1)) {
     const end = turnEndOf(entry)
-    if (end?.checkpoint === checkpointId) return { before: before.commit, after: end.commit }
+    if (end?.checkpoint === checkpointId) return { before: end.before ?? before.commit, after: end.commit }
   }
   return undefined
 }
@@ -132,7 +144,7 @@ export function turnRange(branch: readonly SessionEntry[], checkpointId: string)
 export async function missingTurnEnds(
   branch: readonly SessionEntry[],
   { begun, closing }: { begun: string; closing: string },
-  changed: (from: string, to: string) => Promise<Pick<StoredTurnEnd, 'files' | 'items'>>,
+  changed: (from: string, to: string) => Promise<TurnWork>,
 ): Promise<StoredTurnEnd[]> {
   const ended = new Set(branch.map((entry) => turnEndOf(entry)?.checkpoint))
   const start = branch.findIndex(({ id }) => id === begun)

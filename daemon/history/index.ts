@@ -5,6 +5,8 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
+import { AgentWork } from './agent-work.ts'
+import type { TurnWork } from './checkpoint-extension.ts'
 import { registerCheckpointRoutes } from './checkpoint-routes/index.ts'
 import type { CheckpointRouteServices } from './checkpoint-routes/services.ts'
 import { CheckpointStore } from './checkpoint-store/index.ts'
@@ -13,6 +15,9 @@ import { FileHistorySettingsStore } from './file-history-settings.ts'
 import { HistoryUpkeep, type PluginChanges, type WithCanvasLock } from './history-upkeep.ts'
 import { ProjectWrites } from './project-writes.ts'
 import { readWorkspaceVersion } from './workspace-notice.ts'
+
+/** The next message waits while a turn's changed lines are counted. */
+const LINE_COUNT_LIMIT = 2_000
 
 interface Needs {
   dataDirectory: string
@@ -23,6 +28,8 @@ interface Needs {
   /** Whether the project is being published or generates something. */
   isWorking: (projectId: string) => boolean
   withCanvasLock: WithCanvasLock
+  /** Whether an agent's tool may write files that the service doesn't learn of. */
+  mayWriteUnseen: (tool: string) => boolean
   pluginChanges: PluginChanges
   removeUntouchedCanvas: CheckpointRouteServices['removeUntouchedCanvas']
   pageToolRunning: CheckpointRouteServices['pageToolRunning']
@@ -36,6 +43,7 @@ export function createHistoryServices(needs: Needs) {
   const { events, projects, log, isWorking, later } = needs
   const checkpoints = new CheckpointStore()
   const writes = new ProjectWrites(log)
+  const agentWork = new AgentWork(checkpoints, needs.mayWriteUnseen)
   const settings = new FileHistorySettingsStore(needs.dataDirectory)
   const upkeep = new HistoryUpkeep({
     store: checkpoints,
@@ -63,6 +71,18 @@ export function createHistoryServices(needs: Needs) {
     checkpoints,
     writes,
     upkeep,
+    agentWork,
+
+    /** Snapshots the project's files as a turn begins or ends. */
+    turnSnapshot: (project: ProjectRecord, signal?: AbortSignal) =>
+      agentWork.turnSnapshot(project, () => upkeep.snapshot(project, signal)),
+
+    /** What the agent changed between two of them. */
+    async turnWork(project: ProjectRecord, from: string, to: string): Promise<TurnWork> {
+      const { before, after } = await agentWork.rangeOf(project, { before: from, after: to })
+      const changes = await checkpoints.summarize(project, before, after, LINE_COUNT_LIMIT)
+      return { ...(before !== from && { before }), commit: after, ...changes }
+    },
 
     /** Hands every project's stored workspace version to the write gate. */
     loadVersions: () => Promise.all(projects.list().map(loadVersion)),

@@ -8,6 +8,7 @@ import { writeFileAtomic } from '../core/files/atomic-file.ts'
 import { FileTooLargeError, NotAFileError, readFileBounded } from '../core/files/bounded-read.ts'
 import { isMissing } from '../core/files/if-missing.ts'
 import { entryStatus, makeRealFolder } from '../core/files/real-folder.ts'
+import { watchedWrite } from '../core/files/watched-writes.ts'
 
 export const MAX_CANVAS_FILE_BYTES = 4 * 1024 * 1024
 const MAX_REPORTED_ISSUES = 8
@@ -106,7 +107,7 @@ export function formatCanvasJson(value: unknown): string {
 /** Removes a file that the canvas no longer writes, and its folder once that is empty. */
 export async function removeCanvasFile(workspace: string, name: string): Promise<void> {
   const path = await canvasPath(workspace, name)
-  if (await entryStatus(path)) await rm(path, { force: true })
+  if (await entryStatus(path)) await watchedWrite(path, () => rm(path, { force: true }))
   await rmdir(dirname(path)).catch(() => {}) // fails while the folder holds other files
 }
 

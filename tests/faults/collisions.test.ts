@@ -6,6 +6,7 @@ import { expect, onTestFailed, test } from 'vitest'
 import { itemsOf } from '../outside-agents/conversation.ts'
 import { prepareBusyProject } from '../support/busy-project.ts'
 import { processesWith } from '../support/processes.ts'
+import { seeded } from '../support/seeded.ts'
 import type { TestService } from '../support/test-service.ts'
 
 const KILLS = Number(process.env.TEST_KILLS ?? 3)
@@ -77,13 +78,3 @@ test.skipIf(platform === 'win32')(
     expect(await readdir(temporary)).toEqual([])
   },
 )
-
-/** Numbers from 0 to 1 that are the same for the same seed (mulberry32). */
-function seeded(seed: number) {
-  return () => {
-    seed = (seed + 0x6d2b79f5) | 0
-    let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}

@@ -15,7 +15,7 @@ import type { StoredConversation } from '../conversations/index.ts'
 import { LiveItems } from '../live-items/index.ts'
 import { promptContextLabels } from '../messages/prompt-context.ts'
 import type { AnswerEntry } from '../messages/questionnaire.ts'
-import type { AgentContextUsage, AgentSession } from './agent-session.ts'
+import type { AgentContextUsage, AgentSession, AgentSessionEvent } from './agent-session.ts'
 import { AgentTurns, isAgentTurnStart } from './agent-turns.ts'
 import { Approvals } from './approvals.ts'
 import { LiveState } from './live-state.ts'
@@ -58,6 +58,7 @@ export class AgentManager {
     const sessions = new SessionPool(state, {
       open: (project, conversation) => options.createSession(project, conversation),
       onEvent: (projectId, conversationId, event) => {
+        this.#tellOfCall(projectId, conversationId, event)
         if (isAgentTurnStart(event)) this.#agentTurns.begin(projectId, conversationId, event)
         else this.#items.forwardEvent(projectId, conversationId, event)
       },
@@ -303,6 +304,17 @@ export class AgentManager {
       await Promise.allSettled(state.runs)
       await state.mutations.idle()
     })
+  }
+
+  #tellOfCall(projectId: string, conversationId: string, event: AgentSessionEvent) {
+    const { toolCallId, toolName } = event as AgentSessionEvent & { toolCallId: string; toolName: string }
+    const session = this.#loaded(projectId, conversationId)
+    if (event.type === 'tool_execution_start' && session?.runtime !== undefined)
+      this.#options.onCallStarted(projectId, toolCallId, toolName)
+    if (event.type !== 'tool_execution_end') return
+    const tasks = session?.nativeActivity?.()?.tasks ?? []
+    const goesOn = tasks.some(({ kind, status }) => kind === 'subagent' && status === 'running')
+    if (!goesOn) this.#options.onCallEnded(projectId, toolCallId)
   }
 
   #loaded(projectId: string, conversationId: string): AgentSession | undefined {

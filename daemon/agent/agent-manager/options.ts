@@ -3,6 +3,7 @@ import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type { TurnChange } from '#shared/agent/turns.ts'
 import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { TurnWork } from '../../history/checkpoint-extension.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import type { TurnMode } from './active-turn.ts'
 import type { AgentSession } from './agent-session.ts'
@@ -20,14 +21,10 @@ export interface AgentManagerOptions {
   /** The tools that a run may use. */
   activeToolNames: (mode: TurnMode, session: AgentSession) => string[]
   checkpoints: {
-    /** Snapshots the project's files; returns the commit. */
-    /** The signal ends the wait for those who write to the project. */
+    /** Snapshots the project's files; returns the commit. The signal ends the wait for those who write to them. */
     snapshot(project: ProjectRecord, signal?: AbortSignal): Promise<string>
-    changed(
-      project: ProjectRecord,
-      from: string,
-      to: string,
-    ): Promise<{ files: number; items?: TurnChange[] }>
+    /** What the agent changed between two of them. */
+    changed(project: ProjectRecord, from: string, to: string): Promise<TurnWork>
   }
   /** The project's design context for the agent. `given`: this session has received one before. */
   designContext: (project: ProjectRecord, given: boolean) => Promise<string | undefined>
@@ -42,7 +39,10 @@ export interface AgentManagerOptions {
   onRunFinished: (project: ProjectRecord, conversationId: string) => Promise<void>
   onRunCompleted: (project: ProjectRecord) => void
   /** A run is over, and what could be recorded of its end is in the conversation's file. */
-  onRunClosed: (conversationId: string) => void
+  onRunClosed: (projectId: string, conversationId: string) => void
+  /** An outside agent has begun to run a tool. The built-in one waits until its session has told of it. */
+  onCallStarted: (projectId: string, callId: string, tool: string) => void
+  onCallEnded: (projectId: string, callId: string) => void
   onTurnEnded: (
     project: ProjectRecord,
     turn: { conversationId: string; status: RunOutcome | 'failed'; changes: TurnChange[] },

@@ -41,17 +41,25 @@ export class RunEnd {
     return this.#recorded.get(conversationKey(projectId, conversationId)) ?? 0
   }
 
-  /** Closes a run that a crash cut off, with the project's files as the snapshot `closing` has them. */
-  async closeCutOff(
+  /**
+   * Closes a run that a crash cut off, as soon as its conversation and the project's files are `found`. The conversation's
+   * next run is closed after it.
+   */
+  closeCutOff(
     project: ProjectRecord,
-    conversation: StoredConversation,
-    run: { begun: string; closing: string },
+    { conversationId, begun }: { conversationId: string; begun: string },
+    found: Promise<{ closing: string; conversation: StoredConversation | undefined }>,
   ): Promise<void> {
-    const { openFile, checkpoints } = this.#parts.options
-    const branch = (await openFile(project, conversation))?.getBranch() ?? []
-    const ends = await missingTurnEnds(branch, run, (from, to) => checkpoints.changed(project, from, to))
-    const { id: conversationId } = conversation.summary
-    await this.#recordLate({ project, projectId: project.id, conversation, conversationId }, ends)
+    const { state, options } = this.#parts
+    return state.mutations.run(conversationKey(project.id, conversationId), async () => {
+      const { closing, conversation } = await found
+      if (!conversation) return
+      const branch = (await options.openFile(project, conversation))?.getBranch() ?? []
+      const ends = await missingTurnEnds(branch, { begun, closing }, (from, to) =>
+        options.checkpoints.changed(project, from, to),
+      )
+      await this.#recordLate({ project, projectId: project.id, conversation, conversationId }, ends)
+    })
   }
 
   /** Call synchronously when the run's outcome arrives, so that later requests queue behind the closing. */
@@ -75,7 +83,7 @@ export class RunEnd {
     // No `await` here: whoever sees the turn gone must find its ends in the file.
     this.#record(turn, ends)
     state.turns.delete(key)
-    options.onRunClosed(conversationId)
+    options.onRunClosed(projectId, conversationId)
 
     if (!turn.userMessageStarted || turn.isUnstored) {
       const { prompt, mentions, references, images, attachments, uploads, attachmentContext } = turn
@@ -144,14 +152,15 @@ export class RunEnd {
   }
 
   /** By now the session may have been released, or its file moved. */
-  async #recordLate(turn: RecordedTurn, ends: StoredTurnEnd[]) {
+  async #recordLate(turn: RecordedTurn, ends: StoredTurnEnd[]): Promise<void> {
     const { state, sessions, options } = this.#parts
     const key = conversationKey(turn.projectId, turn.conversationId)
     try {
+      await sessions.loadEnded(key)
       const isLoaded = sessions.loaded(key) !== undefined
       const opened = isLoaded ? undefined : await options.openFile(turn.project, turn.conversation)
-      const isFree = !sessions.isLoading(key) && !state.archiving.has(key)
-      if (!state.closing) this.#record(turn, ends, isFree ? opened : undefined)
+      if (sessions.isLoading(key)) return await this.#recordLate(turn, ends) // that session has the file now
+      if (!state.closing) this.#record(turn, ends, state.archiving.has(key) ? undefined : opened)
     } catch (error) {
       options.warn(NOT_SAVED, error)
     }

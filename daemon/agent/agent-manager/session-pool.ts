@@ -59,6 +59,11 @@ export class SessionPool {
     return key === undefined ? this.#loads.size > 0 : this.#loads.has(key)
   }
 
+  /** Resolves once the conversation's session isn't being loaded any more. */
+  async loadEnded(key: string): Promise<void> {
+    for (let load = this.#loads.get(key); load; load = this.#loads.get(key)) await load.catch(() => {})
+  }
+
   isChanging(key: string): boolean {
     return this.#changes.has(key)
   }

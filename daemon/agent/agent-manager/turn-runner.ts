@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { withWriteWatcher } from '../../core/files/watched-writes.ts'
 import { thrownAgentError } from '../agent-errors/index.ts'
 import { PLANNING_CONTEXT } from '../agent-prompts/common.ts'
 import { conversationKey } from '../conversation-key.ts'
@@ -126,7 +127,9 @@ export class TurnRunner {
       ? undefined
       : options.waitingMessages.keep(waitingMessage(projectId, conversationId, turn))
     kept?.catch(() => {}) // the run reports it
-    return { turnId, queued: false, result: this.track(turn, this.#run(turn, kept)), kept }
+    // Whoever sent the message didn't write what the agent writes.
+    const run = withWriteWatcher(undefined, () => this.#run(turn, kept))
+    return { turnId, queued: false, result: this.track(turn, run), kept }
   }
 
   /** Follows a run to its end and closes its turn, whatever the outcome. */

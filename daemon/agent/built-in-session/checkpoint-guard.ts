@@ -57,13 +57,15 @@ interface GuardOptions {
   stop: () => void
   readNotice: () => Promise<string | undefined>
   snapshotBeforeMessage: (signal: AbortSignal) => Promise<string>
+  beforeCall: (callId: string, tool: string) => Promise<void>
+  afterCall: (callId: string) => Promise<void>
   /** Plugins' hooks on tool calls. */
   toolHooks: ExtensionFactory
 }
 
 /** Records the workspace before each message, and stops the run when that fails. */
 export function checkpointGuard(options: GuardOptions): ExtensionFactory {
-  const { state, stop, readNotice, snapshotBeforeMessage, toolHooks } = options
+  const { state, stop, readNotice, snapshotBeforeMessage, beforeCall, afterCall, toolHooks } = options
   const fail = (cause: unknown) => {
     state.fail(cause)
     stop()
@@ -110,6 +112,9 @@ export function checkpointGuard(options: GuardOptions): ExtensionFactory {
     }
     await checkpointExtension(snapshot, fail)(agent)
     await toolHooks(agent)
+    // Last, since the others may wait for the person's approval.
+    agent.on('tool_call', ({ toolCallId, toolName }) => beforeCall(toolCallId, toolName))
+    agent.on('tool_result', ({ toolCallId }) => afterCall(toolCallId))
   }
 }
 

@@ -37,6 +37,9 @@ export interface BuiltInSessionSetup {
   tools: ToolDefinition[]
   resolvePluginSkills: ResolveSkills
   snapshotBeforeMessage: (signal: AbortSignal) => Promise<string>
+  /** Called before each tool that is allowed to run, which waits for it. */
+  beforeCall: (callId: string, tool: string) => Promise<void>
+  afterCall: (callId: string) => Promise<void>
   attribution: ExtensionFactory
   requestFailures: ExtensionFactory
   /** Plugins' hooks on tool calls. The signal cancels their approval requests. */
@@ -88,6 +91,8 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
         stop: () => stop(),
         readNotice: () => readWorkspaceNotice(project),
         snapshotBeforeMessage: setup.snapshotBeforeMessage,
+        beforeCall: setup.beforeCall,
+        afterCall: setup.afterCall,
         toolHooks: setup.toolHooks(() => state.signal),
       }),
     },

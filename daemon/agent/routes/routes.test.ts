@@ -14,6 +14,8 @@ import { createHttpServer } from '../../core/http/http-server.ts'
 import { KeyProtection } from '../../core/settings/key-protection.ts'
 import { OnboardingStore } from '../../core/settings/onboarding-store.ts'
 import { SettingsWrites } from '../../core/settings/settings-writes.ts'
+import { AgentWork } from '../../history/agent-work.ts'
+import { CheckpointStore } from '../../history/checkpoint-store/index.ts'
 import { createModelServices } from '../../models/index.ts'
 import { createAgentServices } from '../index.ts'
 
@@ -65,6 +67,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     tools: async () => [],
     activeToolNames: () => ['read', 'write', 'edit', 'bash'],
     checkpoints: { snapshot: async () => 'commit', changed: async () => ({ files: 0 }) },
+    agentWork: new AgentWork(new CheckpointStore(), () => true),
     historyCleared: async () => undefined,
     nameProject: () => {},
     startPreview: async () => {},

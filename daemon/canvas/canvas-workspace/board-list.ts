@@ -1,9 +1,8 @@
-import { rm } from 'node:fs/promises'
 import { MAX_CANVAS_BOARDS } from '#shared/canvas/canvas-limits.ts'
 import { createCanvasBoard } from '#shared/canvas/canvas-workspace.ts'
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { CanvasError, canvasPath, removeCanvasFile, writeCanvasFile } from '../../projects/canvas-files.ts'
+import { CanvasError, removeCanvasFile, writeCanvasFile } from '../../projects/canvas-files.ts'
 import { saveCanvasView } from '../canvas-views.ts'
 import { ensureCanvasIndex, UNTITLED_BOARD } from './creation.ts'
 import { boardFile, INDEX_FILE, layoutFile } from './files.ts'
@@ -54,7 +53,7 @@ function changedBoards(index: CanvasIndex, action: BoardListAction): CanvasIndex
 }
 
 async function removeBoardFiles({ workspacePath, storagePath }: ProjectRecord, boardId: string) {
-  await rm(await canvasPath(workspacePath, boardFile(boardId)), { force: true })
+  await removeCanvasFile(workspacePath, boardFile(boardId))
   await removeCanvasFile(workspacePath, layoutFile(boardId))
   await saveCanvasView(storagePath, boardId)
 }

@@ -3,6 +3,7 @@ import { glob, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { onceReleased } from './held-file.ts'
 import { ifMissing } from './if-missing.ts'
+import { watchedWrite } from './watched-writes.ts'
 
 /** A name takes 255 bytes at most, and a character up to three. */
 const KEPT_NAME_LENGTH = 60
@@ -42,7 +43,9 @@ export async function writeFileAtomic(
 
 /** Moves a finished temporary file or folder to its place. */
 export function replaceFile(temporary: string, destination: string): Promise<void> {
-  return onceReleased(basename(destination), () => rename(temporary, destination))
+  return watchedWrite(destination, () =>
+    onceReleased(basename(destination), () => rename(temporary, destination)),
+  )
 }
 
 /** A unique temporary path beside a file, for its replacement or its backup. */

@@ -2,6 +2,7 @@ import { rename } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { withCode } from '#shared/core/known-errors.ts'
+import { watchedWrite } from './watched-writes.ts'
 
 const RETRY_DELAYS = [20, 40, 80, 160, 320, 640]
 const HELD_FILE_CODES = new Set(['EPERM', 'EBUSY', 'EACCES'])
@@ -31,7 +32,8 @@ export async function onceReleased<T>(
 
 /** Renames a file or folder that the person knows by its old name. For a finished temporary one, use `replaceFile`. */
 export function moveEntry(from: string, to: string): Promise<void> {
-  return onceReleased(basename(from), () => rename(from, to))
+  const move = () => onceReleased(basename(from), () => rename(from, to))
+  return watchedWrite(from, () => watchedWrite(to, move))
 }
 
 function isHeld(error: unknown) {

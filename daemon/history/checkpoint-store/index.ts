@@ -20,6 +20,7 @@ import {
   undoRange,
   type UndoResult,
 } from './undo.ts'
+import { type OtherFiles, storeVariant } from './variant.ts'
 
 /** What is read here of a project. */
 export interface CheckpointProject {
@@ -123,10 +124,11 @@ export class CheckpointStore {
 
   /** The files that differ between two snapshots, by path. What either could not read is not listed. */
   async diff(project: CheckpointProject, from: string, to: string): Promise<DiffItem[]> {
-    return (await this.#changes(project, from, to)).map(toDiffItem)
+    return (await this.changes(project, from, to)).map(toDiffItem)
   }
 
-  async #changes(project: CheckpointProject, from: string, to: string): Promise<FileChange[]> {
+  /** The same with what each snapshot holds of them. */
+  async changes(project: CheckpointProject, from: string, to: string): Promise<FileChange[]> {
     const store = checkpointDirectory(project)
     const snapshots = (await readSnapshots(store, from, to)) as [StoredSnapshot, StoredSnapshot]
     const { changes } = await compare(store, snapshots, this.#tools)
@@ -142,7 +144,7 @@ export class CheckpointStore {
   ): Promise<Required<Pick<TurnChanges, 'files' | 'items'>>> {
     const until = Date.now() + limit
     const store = checkpointDirectory(project)
-    const changes = await this.#changes(project, from, to)
+    const changes = await this.changes(project, from, to)
     const batches: FileChange[][] = []
     for (let start = 0; start < changes.length; start += COUNTED_AT_ONCE)
       batches.push(changes.slice(start, start + COUNTED_AT_ONCE))
@@ -173,6 +175,14 @@ export class CheckpointStore {
     return maxBytes === undefined
       ? await readObject(store, file.oid, 'blob')
       : await readBlobLimited(store, file.oid, maxBytes)
+  }
+
+  /** Stores a snapshot that differs from another one in these files alone. */
+  async variant(project: CheckpointProject, commit: string, files: OtherFiles): Promise<string> {
+    const store = checkpointDirectory(project)
+    const variant = await storeVariant(store, commit, files, this.#tools)
+    this.#passes.get(store)?.issued.add(variant)
+    return variant
   }
 
   /** Whether the later snapshot could not read something that the earlier one could. */

@@ -8,6 +8,7 @@ import { moveEntry } from '../../core/files/held-file.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { isUnder } from '../../core/files/slash-path.ts'
 import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
+import { watchedWrite } from '../../core/files/watched-writes.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { readProjectAssets, removeProjectAssets, renameProjectAssets } from '../asset-registry/index.ts'
 import { isAssetName, workspaceEntryName } from '../entry-names.ts'
@@ -47,8 +48,9 @@ export class WorkspaceEntries {
     return this.#change(record, async () => {
       const folder = await resolveWorkspaceDirectory(record.workspacePath, parent)
       try {
-        if (kind === 'folder') await mkdir(join(folder, name))
-        else await writeFile(join(folder, name), '', { flag: 'wx' })
+        const entry = join(folder, name)
+        if (kind === 'folder') await mkdir(entry)
+        else await watchedWrite(entry, () => writeFile(entry, '', { flag: 'wx' }))
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw nameTaken()
         throw error

@@ -94,6 +94,21 @@ export function activePiToolNames({
   ]
 }
 
+/** Tools that write nothing, or only through the service, though they may wait or run for minutes. */
+const SEEN_TOOLS: ReadonlySet<string> = new Set([
+  ...planningPiToolNames(),
+  ...PLANNING_EXTENSIONS,
+  ...GENERATION_TOOL_NAMES,
+  'update_plan',
+  'game_use',
+  'browser_use',
+])
+
+/** Whether a tool may write files that the service doesn't learn of, as commands and MCP servers do. */
+export function mayWriteUnseen(tool: string): boolean {
+  return !SEEN_TOOLS.has(tool)
+}
+
 /** A planning turn reads and asks; nothing of it writes, generates or runs code. */
 export function planningPiToolNames(webSearch = true): string[] {
   return ['read', 'grep', 'find', 'ls', 'web_fetch', ...(webSearch ? ['web_search'] : []), 'questionnaire']

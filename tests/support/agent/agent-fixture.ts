@@ -22,6 +22,8 @@ export const plainSession = {
   tools: [],
   resolvePluginSkills: async () => [],
   snapshotBeforeMessage: async () => 'a'.repeat(40),
+  beforeCall: async () => {},
+  afterCall: async () => {},
   attribution() {},
   requestFailures() {},
   toolHooks: () => () => {},
@@ -47,6 +49,8 @@ export const plainManager: Omit<AgentManagerOptions, 'createSession'> = {
   onRunFinished: async () => {},
   onRunCompleted() {},
   onRunClosed() {},
+  onCallStarted() {},
+  onCallEnded() {},
   onTurnEnded() {},
   warn: (message, error) => console.warn(message, error),
 }

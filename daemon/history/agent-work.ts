@@ -1,0 +1,279 @@
+import { realpathSync } from 'node:fs'
+import { lstat } from 'node:fs/promises'
+import { dirname, join, relative, sep } from 'node:path'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { parents } from '../core/files/slash-path.ts'
+import { withWriteWatcher, type WriteWatcher } from '../core/files/watched-writes.ts'
+import type { HttpServer } from '../core/http/http-server.ts'
+import type { TurnRange } from './checkpoint-extension.ts'
+import type { FileChange, FileSide } from './checkpoint-store/compare.ts'
+import type { CheckpointStore } from './checkpoint-store/index.ts'
+import type { OtherFiles } from './checkpoint-store/variant.ts'
+
+/** "other" is the person, and every program that the agent doesn't run. */
+type Author = 'agent' | 'other'
+
+/** A snapshot taken during a run. What changed since the one before it has one author, but for what the writes tell. */
+interface Mark {
+  commit: string
+  author: Author
+  began: number
+  ended: number
+}
+
+/** The service wrote a path itself, so that its author is certain. */
+interface Write {
+  path: string
+  author: Author
+  at: number
+}
+
+interface Run {
+  project: ProjectRecord
+  /** The workspace as it is named, and where that leads. */
+  folders: string[]
+  marks: Mark[]
+  writes: Write[]
+  /** The agent's calls under way that may write files. */
+  calls: Set<string>
+  /** A mark failed while the agent worked, so the next one covers that time too. */
+  missed: boolean
+  last: Promise<void>
+  isOver: boolean
+}
+
+/**
+ * How long before the report of a call its writes may have begun. An outside agent doesn't wait until the service has
+ * heard of the call.
+ */
+const REPORT_DELAY = 500
+/** Requests that an agent's own tools send: through a plugin's page, or to start another turn. */
+const AGENT_SECTIONS = new Set(['conversations', 'plugin-files'])
+
+/**
+ * Tells the agent's changes to a project from those that the person and other programs make during its turn. Snapshots
+ * before and after each call that may write say when a file changed; of what the service writes itself, it knows for whom.
+ */
+export class AgentWork {
+  #store: CheckpointStore
+  #mayWrite: (tool: string) => boolean
+  #runs = new Map<string, Run>()
+
+  /** `mayWrite`: whether a tool writes files other than through the service. */
+  constructor(store: CheckpointStore, mayWrite: (tool: string) => boolean) {
+    this.#store = store
+    this.#mayWrite = mayWrite
+  }
+
+  /** Attributes what the routes of a project write to the person. Routes registered before this call are not covered. */
+  install(server: HttpServer) {
+    const watcher = this.#watcher('other')
+    server.addHook('onRoute', (route) => {
+      const [, projects, id, section] = route.url.split('/')
+      if (projects !== 'projects' || id !== ':projectId' || AGENT_SECTIONS.has(section ?? '')) return
+      const { handler } = route
+      route.handler = function (request, reply) {
+        return withWriteWatcher(watcher, () => handler.call(this, request, reply))
+      }
+    })
+  }
+
+  /** Runs something of the service for the agent. */
+  asAgent = <T>(operation: () => T): T => withWriteWatcher(this.#watcher('agent'), operation)
+
+  /** Takes a snapshot with which a turn begins or ends. */
+  async turnSnapshot(project: ProjectRecord, take: () => Promise<string>): Promise<string> {
+    // Not one of the queued marks: it may wait for a request whose write waits for those.
+    const commit = await take()
+    const known = this.#runs.get(project.id)
+    const run = known && !known.isOver ? known : newRun(project)
+    this.#runs.set(project.id, run)
+    const now = performance.now()
+    addMark(run, { commit, author: authorNow(run), began: now, ended: now })
+    run.calls.clear()
+    return commit
+  }
+
+  /** From here on nothing is noted until the next turn begins. */
+  runOver(projectId: string) {
+    const run = this.#runs.get(projectId)
+    if (run) run.isOver = true
+  }
+
+  /** Call before a tool of the built-in agent runs, which waits for this. */
+  async callStarts(projectId: string, callId: string, tool: string): Promise<void> {
+    const run = this.#runs.get(projectId)
+    if (!run || !this.#mayWrite(tool)) return
+    run.calls.add(callId)
+    if (run.calls.size === 1) await this.#mark(run, 'other')
+  }
+
+  /** Call when the tool has run; the agent goes on after this. */
+  async callEnds(projectId: string, callId: string): Promise<void> {
+    const run = this.#runs.get(projectId)
+    if (run?.calls.delete(callId) && run.calls.size === 0) await this.#mark(run, 'agent')
+  }
+
+  /** An outside agent has begun a call some time ago. */
+  async callStarted(projectId: string, callId: string, tool: string): Promise<void> {
+    const run = this.#runs.get(projectId)
+    if (!run) return
+    const isFirst = run.calls.size === 0
+    if (this.#mayWrite(tool)) run.calls.add(callId)
+    // Also before a call that only reads: what it reads may be changed so soon that the next mark comes too late.
+    if (isFirst) await this.#mark(run, 'other', { since: Date.now() - REPORT_DELAY, author: 'agent' })
+  }
+
+  /** An outside agent has ended a call, and goes on meanwhile. */
+  async callEnded(projectId: string, callId: string): Promise<void> {
+    const run = this.#runs.get(projectId)
+    if (!run?.calls.delete(callId) || run.calls.size > 0) return
+    await this.#mark(run, 'agent', { since: Date.now(), author: 'other' })
+  }
+
+  /**
+   * The same turn as if only the agent had worked: snapshots that hold what others changed on both sides. A file that
+   * others changed after the agent is there as the agent left it, so that an undo finds it changed since.
+   */
+  async rangeOf(project: ProjectRecord, turn: TurnRange): Promise<TurnRange> {
+    const run = this.#runs.get(project.id)
+    if (turn.before === turn.after) return turn
+    // The last time that the files were in these states: what came before explains nothing of the difference.
+    const end = run?.marks.findLastIndex(({ commit }) => commit === turn.after) ?? -1
+    const start =
+      run?.marks.slice(0, Math.max(end, 0)).findLastIndex(({ commit }) => commit === turn.before) ?? -1
+    if (!run || start === -1) return turn
+    const marks = run.marks.slice(start, end + 1)
+    run.marks.splice(0, end)
+    const writes = run.writes
+    run.writes = writes.filter(({ at }) => at >= run.marks[0]!.began)
+
+    const histories = new Map<string, FileHistory>()
+    for (const [index, mark] of marks.entries()) {
+      const previous = marks[index - 1]
+      if (!previous || previous.commit === mark.commit) continue
+      const authorOf = authors(mark, writes, previous.began)
+      for (const change of await this.#store.changes(project, previous.commit, mark.commit))
+        histories.set(change.path, continued(histories.get(change.path), change, authorOf(change.path)))
+    }
+
+    const before: OtherFiles = new Map()
+    const after: OtherFiles = new Map()
+    for (const { path, from, to } of await this.#store.changes(project, turn.before, turn.after)) {
+      const history = histories.get(path)
+      if (!history) continue
+      const left = history.state === 'others' ? { before: to, after: to } : history
+      if (!isSame(left.before, from)) before.set(path, left.before)
+      if (!isSame(left.after, to)) after.set(path, left.after)
+    }
+    return {
+      before: before.size > 0 ? await this.#store.variant(project, turn.before, before) : turn.before,
+      after: after.size > 0 ? await this.#store.variant(project, turn.after, after) : turn.after,
+    }
+  }
+
+  /**
+   * Marks are taken one after the other. One that fails leaves its time to the next. `late` is the author of what changed
+   * from some time on, when the mark is taken late.
+   */
+  #mark(run: Run, author: Author, late?: { since: number; author: Author }): Promise<void> {
+    run.last = run.last.then(async () => {
+      const previous = run.marks.at(-1)
+      const began = performance.now()
+      try {
+        const commit = await this.#store.snapshot(run.project)
+        const ended = performance.now()
+        addMark(run, { commit, author, began, ended })
+        if (!late || !previous || previous.commit === commit) return
+        for (const { path } of await this.#store.changes(run.project, previous.commit, commit))
+          if (await hasChangedSince(join(run.project.workspacePath, path), late.since))
+            run.writes.push({ path, author: late.author, at: ended })
+      } catch {
+        run.missed ||= author === 'agent'
+      }
+    })
+    return run.last
+  }
+
+  #watcher(author: Author): WriteWatcher {
+    return {
+      before: async (path) => {
+        for (const [run, place] of this.#placesOf(path)) {
+          // Without a mark between them, nobody could tell what each of two authors did to one file.
+          const since = run.marks.at(-1)?.began ?? 0
+          const isShared = run.writes.some(
+            (write) => write.at >= since && write.author !== author && write.path === place,
+          )
+          if (isShared) await this.#mark(run, authorNow(run))
+          run.writes.push({ path: place, author, at: performance.now() })
+        }
+      },
+      after: (path) => {
+        for (const [run, place] of this.#placesOf(path))
+          run.writes.push({ path: place, author, at: performance.now() })
+      },
+    }
+  }
+
+  *#placesOf(path: string): Generator<[Run, string]> {
+    for (const run of this.#runs.values()) {
+      if (run.isOver) continue
+      const folder = run.folders.find((each) => path.startsWith(each + sep))
+      if (folder) yield [run, relative(folder, path).replaceAll(sep, '/')]
+    }
+  }
+}
+
+function newRun(project: ProjectRecord): Run {
+  const { workspacePath } = project
+  const folders = [workspacePath, realpathSync(workspacePath)]
+  const nothing = { marks: [], writes: [], calls: new Set<string>(), missed: false, isOver: false }
+  return { project, folders, ...nothing, last: Promise.resolve() }
+}
+
+function authorNow({ calls }: Run): Author {
+  return calls.size > 0 ? 'agent' : 'other'
+}
+
+function addMark(run: Run, mark: Mark) {
+  run.marks.push(run.missed ? { ...mark, author: 'agent' } : mark)
+  run.missed = false
+}
+
+/** Returns a function that tells who changed a path before a mark. A folder's author is that of all in it. */
+function authors({ author, ended }: Mark, writes: Write[], since: number): (path: string) => Author {
+  const known = new Map(
+    writes.filter(({ at }) => at >= since && at <= ended).map((write) => [write.path, write.author]),
+  )
+  return (path) => {
+    const place = known.has(path) ? path : parents(path).find((folder) => known.has(folder))
+    return (place !== undefined && known.get(place)) || author
+  }
+}
+
+/** What happened to one file during a turn: `before` and `after` are the agent's change alone. */
+interface FileHistory {
+  /** "both": others went on with what the agent had left. */
+  state: 'others' | 'agent' | 'both'
+  before: FileSide | undefined
+  after: FileSide | undefined
+}
+
+function continued(history: FileHistory | undefined, { from, to }: FileChange, author: Author): FileHistory {
+  if (!history || history.state === 'others')
+    return author === 'agent'
+      ? { state: 'agent', before: from, after: to }
+      : { state: 'others', before: to, after: to }
+  if (history.state === 'both') return history
+  return author === 'agent' ? { ...history, after: to } : { ...history, state: 'both' }
+}
+
+function isSame(one: FileSide | undefined, other: FileSide | undefined): boolean {
+  return one?.oid === other?.oid && one?.mode === other?.mode
+}
+
+/** Of a file that is gone, the folder tells. */
+async function hasChangedSince(path: string, time: number): Promise<boolean> {
+  const stats = await lstat(path).catch(() => lstat(dirname(path)).catch(() => undefined))
+  return !stats || stats.ctimeMs >= time
+}

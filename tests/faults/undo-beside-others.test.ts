@@ -1,0 +1,208 @@
+import { execFile } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { readFile, rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, onTestFailed, test } from 'vitest'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { itemsOf, joinConversation } from '../outside-agents/conversation.ts'
+import { node } from '../support/canvas/canvas-boards.ts'
+import { canvasFolder } from '../support/canvas/canvas-store.ts'
+import { connectModel } from '../support/connected-model.ts'
+import { startMediaProviders } from '../support/media/media-providers.ts'
+import { seeded } from '../support/seeded.ts'
+import { temporaryFolder } from '../support/temporary-folder.ts'
+import { startTestService, type TestService } from '../support/test-service.ts'
+
+const TURNS = Number(process.env.TEST_TURNS ?? 6)
+const SEED = Number(process.env.TEST_SEED ?? Date.now() % 1_000_000)
+/** Files that both the agent and the person change. */
+const SHARED = ['player.js', 'level.js']
+
+const run = promisify(execFile)
+
+test.skipIf(process.platform === 'win32')(
+  'beside an agent whose turns are undone, all that a person makes stays, or is asked about',
+  { timeout: 60_000 + TURNS * 10_000 },
+  async () => {
+    onTestFailed(() => console.error(`Repeat this with TEST_SEED=${SEED}`))
+    const random = seeded(SEED)
+    const pick = <T>(items: readonly T[]) => items[Math.floor(random() * items.length)]!
+
+    const service = await startTestService()
+    const model = await connectModel(service, { aside: 'Fox' })
+    const project = await service.call('POST /projects', { body: { name: 'Fox', type: 'web-game' } })
+    const person = await SecondPerson.join(service, project)
+    const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
+    const conversation = await joinConversation(service, project, id)
+    const signals = await temporaryFolder()
+
+    const somethingElse = () => person.act(pick(ACTIONS), pick(SHARED))
+    const work = async (turn: number) => {
+      const [begun, goOn] = [join(signals, `begun ${turn}`), join(signals, `go on ${turn}`)]
+      const command = `touch "${begun}"; while [ ! -e "${goOn}" ]; do sleep 0.01; done; echo tree > tree-${turn}.txt`
+      model.reply(
+        async () => {
+          await somethingElse()
+          const written = [`fox-${turn}.txt`, pick(SHARED)]
+          return {
+            calls: written.map((path) => ({ name: 'write', args: { path, content: `agent ${turn}` } })),
+          }
+        },
+        async () => {
+          await somethingElse()
+          return { calls: [{ name: 'bash', args: { command } }] }
+        },
+        async () => {
+          await somethingElse()
+          return { text: 'Done.' }
+        },
+      )
+      const ended = conversation.turn(`Turn ${turn}`)
+      await expect.poll(() => existsSync(begun), { timeout: 30_000 }).toBe(true)
+      await person.act(pick(['draw', 'order']))
+      await writeFile(goOn, '')
+      return await ended
+    }
+
+    for (let turn = 0; turn < TURNS; turn++) {
+      const { checkpointId } = itemsOf(await work(turn), 'userMessage')[0]!
+      if (random() < 0.5) await somethingElse()
+      const undo = `/conversations/${id}/checkpoints/${checkpointId}/undo`
+      const refused = await person.send<{ conflicts?: string[] }>('POST', undo, {})
+      const asked = refused.conflicts ?? []
+      expect(SHARED).toEqual(expect.arrayContaining(asked))
+      if (refused.status === 409) {
+        const answer = pick([{ conflicts: 'keep' }, { conflicts: 'overwrite', expected: asked }])
+        expect(await person.send('POST', undo, answer)).toMatchObject({ status: 200 })
+      }
+      expect([`fox-${turn}.txt`, `tree-${turn}.txt`].filter(person.has)).toEqual([])
+      await person.check(asked)
+    }
+    await service.stop()
+  },
+)
+
+const ACTIONS = ['draw', 'order', 'save', 'share', 'commit', 'branch', 'move'] as const
+type Action = (typeof ACTIONS)[number]
+
+/** Works in the project with the application, an editor and git, and knows what must be there. */
+class SecondPerson {
+  readonly #service: TestService
+  readonly #project: ProjectRecord
+  readonly #files = new Map<string, string | undefined>()
+  readonly #nodes = new Set<string>()
+  readonly #pictures = new Set<string>()
+  #count = 0
+  #version = '0'
+
+  static async join(service: TestService, project: ProjectRecord) {
+    const providers = await startMediaProviders()
+    const { customProvider } = providers
+    const { id } = await service.ask<{ id: string }>('/settings/models/providers/custom', customProvider)
+    await service.ask('/image-models/default', { provider: id, id: 'openai-images' }, 'PUT')
+    await canvasFolder(project.workspacePath).writeBoard([])
+    const person = new SecondPerson(service, project)
+    await person.#git('init', '--quiet')
+    for (const name of SHARED) await person.#save(name)
+    await person.act('draw')
+    await person.act('commit')
+    return person
+  }
+
+  constructor(service: TestService, project: ProjectRecord) {
+    this.#service = service
+    this.#project = project
+  }
+
+  has = (path: string) => existsSync(join(this.#project.workspacePath, path))
+
+  async act(action: Action, shared = SHARED[0]!) {
+    const id = ++this.#count
+    switch (action) {
+      case 'draw':
+        return this.#draw(`note-${id}`, 'text')
+      case 'order':
+        return this.#order(`picture-${id}`)
+      case 'save':
+        return this.#save(`mine-${id}.txt`)
+      case 'share':
+        return this.#save(shared)
+      case 'commit':
+        await this.#git('add', '-A')
+        return this.#git('commit', '--quiet', '--allow-empty', '-m', `Commit ${id}`)
+      case 'branch':
+        await this.act('commit')
+        await this.#git('switch', '--quiet', '-c', `branch-${id}`)
+        await this.#save(`branched-${id}.txt`)
+        await this.act('commit')
+        await this.#git('switch', '--quiet', '-')
+        return this.#git('merge', '--quiet', `branch-${id}`)
+      case 'move': {
+        await this.#save(`old-${id}.txt`)
+        const { workspacePath } = this.#project
+        await rename(join(workspacePath, `old-${id}.txt`), join(workspacePath, `new-${id}.txt`))
+        this.#files.set(`new-${id}.txt`, this.#files.get(`old-${id}.txt`)).set(`old-${id}.txt`, undefined)
+      }
+    }
+  }
+
+  /** Everything is as this person left it, but for the files that the person was asked about. */
+  async check(asked: string[]) {
+    for (const path of asked) this.#files.delete(path)
+    const found = await Promise.all(
+      [...this.#files.keys()].map(async (path) => [path, await this.#read(path)]),
+    )
+    expect(Object.fromEntries(found)).toEqual(Object.fromEntries(this.#files))
+    const detail = await this.send<{ board: { nodes: { id: string; data: { assetId?: string } }[] } }>(
+      'GET',
+      '/canvas/boards/main',
+    )
+    const drawn = new Map(detail.board.nodes.map((each) => [each.id, each]))
+    const isAsked = asked.some((path) => path.startsWith('canvas/'))
+    expect([...this.#nodes].filter((id) => !isAsked && !drawn.has(id))).toEqual([])
+    expect([...this.#pictures].filter((id) => !isAsked && !drawn.get(id)?.data.assetId)).toEqual([])
+  }
+
+  async send<Answer>(method: string, path: string, body?: object) {
+    const headers = { 'x-workspace-version': this.#version }
+    const url = `/projects/${this.#project.id}${path}`
+    const response = await this.#service.request(url, { method, body, headers })
+    this.#version = response.headers.get('x-workspace-version') ?? this.#version
+    const text = await response.text()
+    return { status: response.status, ...(text && JSON.parse(text)) } as Answer & { status: number }
+  }
+
+  async #draw(id: string, type: 'text' | 'image') {
+    const ops = [{ op: 'add-node', node: node(id, type, type === 'image' ? { prompt: id } : {}) }]
+    expect(await this.send('POST', '/canvas/boards/main/ops', { ops })).toMatchObject({ status: 200 })
+    this.#nodes.add(id)
+  }
+
+  async #order(id: string) {
+    await this.#draw(id, 'image')
+    const job = await this.send<{ id: string }>('POST', `/canvas/boards/main/nodes/${id}/generate`)
+    const params = { projectId: this.#project.id }
+    const status = async () => {
+      const jobs = await this.#service.call('GET /projects/:projectId/canvas/jobs', { params })
+      return jobs.find((each) => each.id === job.id)?.status
+    }
+    await expect.poll(status, { timeout: 30_000 }).toBe('succeeded')
+    this.#pictures.add(id)
+  }
+
+  async #save(path: string) {
+    const text = `mine ${++this.#count}`
+    await writeFile(join(this.#project.workspacePath, path), text)
+    this.#files.set(path, text)
+  }
+
+  #read(path: string) {
+    return readFile(join(this.#project.workspacePath, path), 'utf8').catch(() => undefined)
+  }
+
+  async #git(...args: string[]) {
+    const identity = ['-c', 'user.name=Second', '-c', 'user.email=second@example.com']
+    await run('git', [...identity, ...args], { cwd: this.#project.workspacePath })
+  }
+}
