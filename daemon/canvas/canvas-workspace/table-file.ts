@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { MAX_TABLE_ROWS } from '#shared/canvas/canvas-limits.ts'
 import { isCanvasTable, parseCanvasCell, type CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { tableValidator } from '#shared/canvas/canvas-validators.ts'
 import type { CanvasTableColumn } from '#shared/canvas/schemas/canvas-table-schema.ts'
@@ -23,6 +24,7 @@ export function parseCanvasTable(text: string, name: string): CanvasTable {
 /** Gives new rows an ID, and each cell the type of its column where it can be read so. */
 function withMeantValues(json: unknown): unknown {
   if (!isRecord(json) || !Array.isArray(json.columns) || !Array.isArray(json.rows)) return json
+  if (json.rows.length > MAX_TABLE_ROWS) return json // refused anyway, and a file has room for a million
   const types = new Map(json.columns.filter(isRecord).map(({ id, type }) => [id, type]))
   const ids = new Set(json.rows.filter(isRecord).map(({ id }) => id))
   const rows = json.rows.map((row: unknown) => {
