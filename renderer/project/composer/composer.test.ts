@@ -10,11 +10,16 @@ test.each([
   { typed: '/later 30m check the build', at: now + 30 * MINUTE, prompt: 'check the build' },
   { typed: '/LATER 2', at: now + 120 * MINUTE, prompt: 'Continue where you left off.' },
   { typed: '/later 1.5h', at: now + 90 * MINUTE },
-  { typed: '/later 2 hours', at: now + 120 * MINUTE, prompt: 'hours' },
+  { typed: '/later 10 minutes run it', at: now + 10 * MINUTE, prompt: 'run it' },
+  { typed: '/later 2 hours', at: now + 120 * MINUTE, prompt: 'Continue where you left off.' },
+  { typed: '/later 3小时 运行', at: now + 180 * MINUTE, prompt: '运行' },
+  { typed: '/later 2 more levels', at: now + 120 * MINUTE, prompt: 'more levels' },
   { typed: '/later 9:31', at: at(4, 9, 31) },
   { typed: '/later 9:30 a\nb', at: at(5, 9, 30), prompt: 'a\nb' },
   { typed: '/later 365d', at: now + 365 * 1440 * MINUTE },
-  ...['/later 366d', '/later 0m', '/later 24:00', '/later 1h30m', '/later'].map((typed) => ({ typed })),
+  ...['/later 366d', '/later 0m', '/later 24:00', '/later 1h30m', '/later 30 seconds go', '/later'].map(
+    (typed) => ({ typed }),
+  ),
 ])('$typed', ({ typed, ...message }) => {
   expect(isLaterCommand(typed)).toBe(true)
   const parsed = parseLaterCommand(typed, now)
