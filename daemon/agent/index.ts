@@ -89,8 +89,10 @@ export function createAgentServices(needs: Needs) {
   const { dataDirectory, events, projects, warn, checkpoints, plugins, sessions, outsideAgents, agentWork } =
     needs
   const images = new ConversationImageStore(join(dataDirectory, 'cache/conversation-images'))
-  const conversations = new ConversationManager(images, (...account) =>
-    outsideAgents.resolveProfileId(...account),
+  const conversations = new ConversationManager(
+    images,
+    (...account) => outsideAgents.resolveProfileId(...account),
+    (projectId) => void events.publish(projectId, 'conversations.changed', {}),
   )
   const instructions = new AgentInstructionsStore(dataDirectory)
   const agentFolder = new AgentFolder(needs.agentDirectory, needs.pluginCreatorSkill)

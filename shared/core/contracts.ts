@@ -131,6 +131,7 @@ export type ToolId = (typeof TOOL_IDS)[number]
 
 /** Clients drop events whose name isn't here, so a new type begins in this list. */
 export const RUNTIME_EVENT_TYPES = [
+  'conversations.changed',
   'conversation.renamed',
   'conversation.model.changed',
   'conversation.settings.changed',

@@ -22,6 +22,8 @@ export interface RuntimeEventData {
   'project.plugins.changed': NoData
   'project.files.changed': { paths: string[]; truncated?: boolean }
 
+  /** The project's list has another conversation, or one less. */
+  'conversations.changed': NoData
   'conversation.renamed': { conversation: ConversationSummary }
   'conversation.model.changed': { item: ModelChangeItem }
   'conversation.settings.changed': { settings: ConversationSettings }

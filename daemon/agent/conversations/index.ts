@@ -57,6 +57,7 @@ class ConversationError extends Error {
 export class ConversationManager {
   #cache: ConversationCache
   #resolveProfileId: (runtime: AccountRuntimeId, profileId: string) => string
+  #onListChange: (projectId: string) => void
   #pending = new Map<string, PendingConversation>()
   /** Serializes moves, deletes and renames per conversation, so that a rename never writes to a file being moved. */
   #files = new KeyedQueue()
@@ -64,9 +65,11 @@ export class ConversationManager {
   constructor(
     images: ConversationImageStore,
     resolveProfileId: (runtime: AccountRuntimeId, profileId: string) => string,
+    onListChange: (projectId: string) => void = () => {},
   ) {
     this.#cache = new ConversationCache(images)
     this.#resolveProfileId = resolveProfileId
+    this.#onListChange = onListChange
   }
 
   /** Newest first. */
@@ -118,6 +121,7 @@ export class ConversationManager {
     }
     const stored = { summary, sessionPath }
     this.#pending.set(conversationKey(project.id, id), { stored, session, titled: false })
+    this.#onListChange(project.id)
     return stored
   }
 
@@ -164,6 +168,7 @@ export class ConversationManager {
       if (copy && copy !== original) await rm(copy, { force: true }) // a full disk cuts it off
       throw error
     }
+    this.#onListChange(project.id)
     return this.get(project, session.getSessionId())
   }
 
@@ -173,8 +178,8 @@ export class ConversationManager {
     return this.#files.run(key, async () => {
       const stored = await this.get(project, id)
       if (!stored) return false
-      if (this.#pending.delete(key)) return true
-      await moveSession(stored.sessionPath, archiveDirectory(project))
+      if (!this.#pending.delete(key)) await moveSession(stored.sessionPath, archiveDirectory(project))
+      this.#onListChange(project.id)
       return true
     })
   }
@@ -184,6 +189,7 @@ export class ConversationManager {
       const info = await this.#scan(project, archiveDirectory(project), id)
       if (!info) return undefined
       await moveSession(info.path, sessionDirectory(project))
+      this.#onListChange(project.id)
       return (await this.get(project, id))?.summary
     })
   }

@@ -271,6 +271,7 @@ test('model and reasoning are checked against what is offered', async () => {
   ]
   expect(refused.map(({ status }) => status)).toEqual([400, 400, 400, 400])
   expect(published.map(({ type }) => type)).toEqual([
+    'conversations.changed',
     'conversation.settings.changed',
     'conversation.settings.changed',
   ])

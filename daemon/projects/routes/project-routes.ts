@@ -38,6 +38,10 @@ export function projectRoutes(server: HttpServer, services: ProjectRouteServices
     events.publish(project.id, 'project.renamed', { project: { ...project } })
     return project
   }
+  const updated = (project: ProjectRecord) => {
+    events.publish(project.id, 'project.updated', { project: structuredClone(project) })
+    return project
+  }
 
   route(server, 'POST /projects', { body: NewProject }, async ({ body, log }, reply) => {
     const { project, isNew } = await startProject(services, body, clientSignal(reply)).catch(
@@ -72,16 +76,16 @@ export function projectRoutes(server: HttpServer, services: ProjectRouteServices
 
   route(server, 'PUT /projects/:projectId/settings/run', { body: RunSettings }, async ({ params, body }) => {
     const { id } = findProject(projects, params)
-    const project = await changeRunSettings(services, id, body).catch(alwaysRefusedAs(400))
-    events.publish(id, 'project.updated', { project: structuredClone(project) })
-    return project
+    return updated(await changeRunSettings(services, id, body).catch(alwaysRefusedAs(400)))
   })
   route(
     server,
     'PUT /projects/:projectId/settings/generation-models',
     { body: GenerationModels },
     ({ params, body }) =>
-      withProject(projects, params, (project) => setGenerationModels(services, project, body)),
+      withProject(projects, params, async (project) =>
+        updated(await setGenerationModels(services, project, body)),
+      ),
   )
   route(server, 'PUT /projects/:projectId/appearance', { body: AppearanceUpdate }, ({ params, body }) =>
     withProject(projects, params, async ({ id }) => renamed(await projects.setAppearance(id, body))),

@@ -8,6 +8,7 @@ import {
   unarchiveConversation,
   updateConversation,
 } from '../../client/requests/conversations.ts'
+import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 
 export function startConversation(projectWindow: ProjectWindow) {
@@ -49,7 +50,11 @@ export async function renameConversation(projectWindow: ProjectWindow, id: strin
 }
 
 export async function archive(projectWindow: ProjectWindow, id: string) {
-  await archiveConversation(projectWindow.projectId, id)
+  const { projectId } = projectWindow
+  const archived = projectWindow.state.conversations.find((each) => each.id === id)
+  await archiveConversation(projectId, id)
+  // Without a message there is nothing to restore, and the draft would come back in a new conversation.
+  if (archived?.messageCount === 0) composerDrafts.discard({ projectId, conversationId: id })
   const others = projectWindow.state.conversations.filter((each) => each.id !== id)
   projectWindow.set({ conversations: others })
   if (projectWindow.host.conversationId !== id) return
@@ -66,6 +71,7 @@ export async function restoreArchived(projectWindow: ProjectWindow, id: string) 
   projectWindow.set({ conversations })
 }
 
-export function deleteArchived({ projectId }: ProjectWindow, id: string) {
-  return deleteArchivedConversation(projectId, id)
+export async function deleteArchived({ projectId }: ProjectWindow, id: string) {
+  await deleteArchivedConversation(projectId, id)
+  composerDrafts.discard({ projectId, conversationId: id })
 }

@@ -23,6 +23,7 @@ export class EventEffects {
   #noticeLimits = new Map<string, () => boolean>()
   #savedTuning: string | undefined
   #publishEnds = 0
+  #listReads = 0
 
   constructor(projectWindow: ProjectWindow, conversationId: string, stopped: AbortSignal) {
     this.#window = projectWindow
@@ -80,8 +81,11 @@ export class EventEffects {
         const conversations = projectWindow.state.conversations.map((each) =>
           each.id === conversation.id ? conversation : each,
         )
-        return projectWindow.set({ conversations })
+        projectWindow.set({ conversations })
+        return this.#readConversations()
       }
+      case 'conversations.changed':
+        return this.#readConversations()
       case 'agent.completed':
         projectWindow.raiseWorkspaceRevision()
         return this.#readConversations()
@@ -141,10 +145,12 @@ export class EventEffects {
     this.#window.host.showPanel('chat')
   }
 
+  /** An answer that a later event has overtaken is dropped: it may lack what that event told. */
   #readConversations() {
-    this.#read(listConversations(this.#window.projectId), (conversations) =>
-      this.#window.set({ conversations }),
-    )
+    const read = ++this.#listReads
+    this.#read(listConversations(this.#window.projectId), (conversations) => {
+      if (read === this.#listReads) this.#window.set({ conversations })
+    })
   }
 
   /** A failed read is ignored: the next event or reset reads again. */

@@ -3,12 +3,11 @@ import type { RuntimeEvent } from '#shared/core/events.ts'
 import { ApiError } from '../../client/api-error.ts'
 import { watchProjectEvents, type EventPosition } from '../../client/event-followers.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
-import { getConversation } from '../../client/requests/conversations.ts'
-import { getProject } from '../../client/requests/projects.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { DeltaBuffer } from './delta-buffer.ts'
 import { EventEffects } from './event-effects.ts'
+import { loadConversation } from './load-conversation.ts'
 
 /** Brings the project's events to the window, from the moment at which a conversation was loaded. */
 export class ProjectEventPump {
@@ -56,16 +55,15 @@ export class ProjectEventPump {
   async #reset(): Promise<EventPosition> {
     const projectWindow = this.#window
     const { projectId } = projectWindow
-    const [project, detail] = await Promise.all([
-      getProject(projectId),
-      getConversation(projectId, this.#conversationId, true),
-    ]).catch((error: unknown) => {
-      if (error instanceof ApiError && error.status === 404 && !this.#stopped.signal.aborted) {
-        this.stop()
-        this.#onGone()
-      }
-      throw error
-    })
+    const { detail, ...rest } = await loadConversation(projectId, this.#conversationId, true).catch(
+      (error: unknown) => {
+        if (error instanceof ApiError && error.status === 404 && !this.#stopped.signal.aborted) {
+          this.stop()
+          this.#onGone()
+        }
+        throw error
+      },
+    )
     if (this.#stopped.signal.aborted) return detail
 
     this.#deltas.clear()
@@ -74,7 +72,8 @@ export class ProjectEventPump {
       (unfinishedRestore) => this.#stopped.signal.aborted || projectWindow.set({ unfinishedRestore }),
       () => {}, // the next reset or restore asks again
     )
-    projectWindow.dispatch({ type: 'initialized', project, detail })
+    projectWindow.set({ conversations: rest.conversations })
+    projectWindow.dispatch({ type: 'initialized', project: rest.project, detail })
     projectWindow.raiseWorkspaceRevision()
     this.#effects.readPublishing()
     return detail

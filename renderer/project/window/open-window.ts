@@ -1,10 +1,11 @@
 import type { ConversationView } from '#shared/agent/conversation-view.ts'
+import type { ConversationSummary } from '#shared/agent/turns.ts'
 import { errorText } from '../../client/api-error.ts'
 import { waitForService } from '../../client/api-request.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
 import {
-  getConversation,
   createConversation,
+  listArchivedConversations,
   listConversations,
 } from '../../client/requests/conversations.ts'
 import { getProject } from '../../client/requests/projects.ts'
@@ -12,6 +13,7 @@ import { getRuntimeState } from '../../client/runtime-state.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
+import { loadConversation } from '../conversation/load-conversation.ts'
 import { ProjectEventPump } from '../conversation/project-event-pump.ts'
 import { type ProjectWindow } from './project-window.ts'
 import '../texts.ts'
@@ -19,34 +21,73 @@ import '../texts.ts'
 /** Loads a project and the conversation to show, and follows its events until `stopFollowing`. */
 export async function openWindow(projectWindow: ProjectWindow, signal: AbortSignal): Promise<void> {
   const { projectId } = projectWindow
-  const { status, recovered } = getRuntimeState()
+  const { status, recovered: isServiceRecovered } = getRuntimeState()
   if (status !== 'ready') return projectWindow.dispatch({ type: 'connection', status: 'reconnecting' })
 
   try {
     await waitForService()
-    const [project, listed] = await Promise.all([getProject(projectId), listConversations(projectId)])
+    const drafts = composerDrafts.writtenIn(projectId) // before the list, which then has their conversations
+    const [{ workspaceAvailable, workspacePath }, listed] = await Promise.all([
+      getProject(projectId),
+      listConversations(projectId),
+    ])
     if (signal.aborted) return
     projectWindow.set({ workspaceVersion: getWorkspaceVersion(projectId) })
     void checkUnfinishedRestore(projectWindow, signal)
-    if (!project.workspaceAvailable)
-      throw new Error(t('projectShell.folderMissing', { path: project.workspacePath }))
+    if (!workspaceAvailable) throw new Error(t('projectShell.folderMissing', { path: workspacePath }))
 
     const wanted = projectWindow.host.conversationId
-    const conversations = listed.length > 0 ? listed : [await createConversation(projectId)]
+    const recovered = await recoverDrafts(projectId, drafts, listed)
+    const chosen =
+      listed.find(({ id }) => id === wanted)?.id ??
+      (wanted && recovered.get(wanted)) ??
+      [...recovered.values()][0] ??
+      listed[0]?.id ??
+      (await createConversation(projectId)).id
+    if (signal.aborted) return
+    const { detail, project, conversations } = await loadConversation(projectId, chosen)
     if (signal.aborted) return
     projectWindow.set({ conversations })
-    const chosen = conversations.find(({ id }) => id === wanted) ?? conversations[0]!
-    const detail = await getConversation(projectId, chosen.id)
-    if (signal.aborted) return
-    if (wanted && chosen.id !== wanted)
-      composerDrafts.move({ projectId, conversationId: wanted }, { projectId, conversationId: chosen.id })
     projectWindow.dispatch({ type: 'initialized', project, detail })
-    if (chosen.id !== wanted) projectWindow.host.openConversation(chosen.id, true)
+    if (chosen !== wanted) projectWindow.host.openConversation(chosen, true)
     followEvents(projectWindow, detail)
-    if (recovered) projectWindow.raiseWorkspaceRevision()
+    if (isServiceRecovered) projectWindow.raiseWorkspaceRevision()
   } catch (error) {
     if (!signal.aborted) projectWindow.dispatch({ type: 'fatal', message: errorText(error) })
   }
+}
+
+/**
+ * The service forgets a conversation without a message when it ends. What was being written there goes on in a new one;
+ * returns the new conversations by the ids of the former ones.
+ */
+async function recoverDrafts(
+  projectId: string,
+  drafts: readonly string[],
+  listed: readonly ConversationSummary[],
+): Promise<Map<string, string>> {
+  const recovered = new Map<string, string>()
+  const unlisted = drafts.filter((draft) => listed.every(({ id }) => id !== draft))
+  if (unlisted.length === 0) return recovered
+  const archived = await listArchivedConversations(projectId)
+  for (const former of unlisted.filter((draft) => archived.every(({ id }) => id !== draft)))
+    recovered.set(former, await successorOf(projectId, former))
+  return recovered
+}
+
+/** Kept, since a project that is opened twice at once must not get two. */
+const successors = new Map<string, Promise<string>>()
+
+function successorOf(projectId: string, former: string): Promise<string> {
+  const known = successors.get(former)
+  if (known) return known
+  const successor = createConversation(projectId).then(({ id }) => {
+    composerDrafts.move({ projectId, conversationId: former }, { projectId, conversationId: id })
+    return id
+  })
+  successors.set(former, successor)
+  successor.catch(() => successors.delete(former))
+  return successor
 }
 
 /** Shows another conversation of the project. */
@@ -59,17 +100,18 @@ export async function switchConversation(
   stopFollowing(projectWindow)
   projectWindow.dispatch({ type: 'connection', status: 'connecting' })
   try {
-    const conversations = await listConversations(projectId)
+    const listed = await listConversations(projectId)
     if (signal.aborted) return
-    projectWindow.set({ conversations })
-    if (!conversations.some(({ id }) => id === conversationId)) {
-      const [first] = conversations
+    if (!listed.some(({ id }) => id === conversationId)) {
+      projectWindow.set({ conversations: listed })
+      const [first] = listed
       if (first) projectWindow.host.openConversation(first.id, true)
       return
     }
-    const detail = await getConversation(projectId, conversationId)
+    const { detail, project, conversations } = await loadConversation(projectId, conversationId)
     if (signal.aborted) return
-    projectWindow.dispatch({ type: 'conversation-loaded', detail })
+    projectWindow.set({ conversations })
+    projectWindow.dispatch({ type: 'initialized', project, detail })
     followEvents(projectWindow, detail)
   } catch (error) {
     if (!signal.aborted) projectWindow.dispatch({ type: 'fatal', message: errorText(error) })

@@ -1,8 +1,9 @@
-import { expect, onTestFinished, test } from 'vitest'
-import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
+import { expect, inject, onTestFinished, test } from 'vitest'
+import { accessibilityProblems, passRequestsTo, sharedInterface } from '../../support/browser.ts'
 import { writeDocumentCanvas } from '../../support/canvas/canvas-files.ts'
 import { openProjectWindow } from '../../support/project-window.ts'
 import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
+import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface()
 
@@ -99,6 +100,24 @@ test('typed commands do what they say, and a draft stays with its conversation',
   await page.getByRole('button', { name: 'Conversations' }).click()
   await page.locator('.conversation-entry').last().click()
   await expect.poll(() => prompt.textContent()).toBe('Half a thought')
+})
+
+test('what was being written in a new conversation is there after a restart', async () => {
+  const { page, prompt, project, service } = await openProjectWindow(app, { steps: [{ text: 'Done.' }] })
+  await prompt.fill('Dig a cave')
+  await page.keyboard.press('Enter')
+  await page.locator('.turn').getByText('Done.').waitFor()
+  await page.getByRole('button', { name: 'New conversation' }).first().click()
+  await page.getByText('Describe your game.').waitFor()
+  await prompt.fill('A long plan')
+
+  await service.stop()
+  const restarted = await startTestService({ dataDirectory: service.dataDirectory })
+  await passRequestsTo(page.context(), restarted)
+  await page.goto('about:blank')
+  await page.goto(new URL(`#/projects/${project.id}`, inject('interfaceUrl')).href)
+  await expect.poll(() => prompt.innerText()).toBe('A long plan')
+  expect(await page.locator('.turn').count()).toBe(0)
 })
 
 test('the design document goes along with a message', async () => {

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
 import { connectModel } from '../../support/connected-model.ts'
 import { startLongConversation } from '../../support/long-conversation.ts'
+import { openProjectWindow } from '../../support/project-window.ts'
 import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface()
@@ -173,6 +174,24 @@ test('a failed turn says why, and can be tried again', async () => {
     'Continue where you left off.',
   ])
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('<h1>Lighthouse</h1>')
+})
+
+test('a window hears of what changes while its conversation opens, and of conversations made elsewhere', async () => {
+  const { page, project, ask } = await openProjectWindow(app)
+  const conversations = `/projects/${project.id}/conversations`
+  await page.route(`**/api${conversations}/*`, async (route) => {
+    await ask(`/projects/${project.id}`, { name: 'Foghorn' }, 'PATCH')
+    await route.fallback()
+  })
+  await page.reload()
+  await page.getByRole('button', { name: 'Foghorn' }).first().waitFor()
+
+  await page.getByRole('button', { name: 'Conversations' }).click()
+  await expect.poll(() => page.locator('.conversation-entry').count()).toBe(1)
+  const { id } = await ask<{ id: string }>(conversations, {})
+  await expect.poll(() => page.locator('.conversation-entry').count()).toBe(2)
+  await ask(`${conversations}/${id}/archive`, undefined, 'POST')
+  await expect.poll(() => page.locator('.conversation-entry').count()).toBe(1)
 })
 
 test('older turns come in above without moving what is read', async () => {

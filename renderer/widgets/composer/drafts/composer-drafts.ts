@@ -60,13 +60,29 @@ export class ComposerDraftStore {
     return this.#sessions.get(storageKeyOf(key))?.getSnapshot()
   }
 
-  /** Brings the draft of a conversation that is gone to another one, unless something is written there. */
+  /** The ids of a project's conversations in which something is written. */
+  writtenIn(projectId: string): string[] {
+    const prefix = storageKeyOf({ projectId, conversationId: '' })
+    const keys = new Set([...this.#sessions.keys(), ...this.#storedKeys()])
+    return [...keys]
+      .filter((key) => key.startsWith(prefix))
+      .filter((key) => {
+        const live = this.#sessions.get(key)?.getSnapshot()
+        return hasContent(live ?? { ...EMPTY_DRAFT, ...readComposerDraft(this.#storage, key) })
+      })
+      .map((key) => decodeURIComponent(key.slice(prefix.length)))
+  }
+
+  /** Brings the draft of a conversation that is gone to a new one. */
   move(from: DraftKey, to: DraftKey) {
-    const source = this.get(from)
-    const draft = source.getSnapshot()
-    if (!hasContent(draft) || hasContent(this.get(to).getSnapshot())) return
+    const draft = this.get(from).getSnapshot()
     this.get(to).update({ ...draft, submitting: false })
-    source.clearSubmitted(draft)
+    this.discard(from)
+  }
+
+  discard(key: DraftKey) {
+    const session = this.get(key)
+    session.clearSubmitted(session.getSnapshot())
   }
 
   /** Calls the listener after each change of a draft, also when it is opened or forgotten. */
@@ -89,12 +105,15 @@ export class ComposerDraftStore {
       session.forget()
       this.#tell(storageKey)
     }
+    for (const key of this.#storedKeys()) if (key.startsWith(prefix)) this.#write(key, undefined)
+  }
+
+  #storedKeys(): string[] {
     try {
       const storage = this.#storage
-      const keys = Array.from({ length: storage?.length ?? 0 }, (_, at) => storage!.key(at) ?? '')
-      for (const key of keys) if (key.startsWith(prefix)) storage!.removeItem(key)
+      return Array.from({ length: storage?.length ?? 0 }, (_, at) => storage!.key(at) ?? '')
     } catch {
-      // Storage that is switched off holds nothing to remove.
+      return [] // storage that is switched off holds nothing
     }
   }
 
