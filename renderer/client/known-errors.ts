@@ -39,6 +39,7 @@ const CHINESE: Record<KnownErrorCode, string> = {
   archive_unreadable: '无法读取此项目文件。',
   build_script_missing: 'package.json 中缺少 build 脚本，可以让 Agent 添加。',
   build_timed_out: '构建超时。请让 Agent 改为只构建一次，不要监视文件。',
+  conversation_has_scheduled: '这个对话还有定时消息。请先移除它，或等它发送后再归档。',
   endpoint_invalid: '接口地址须以 http:// 或 https:// 开头，且不含密码和参数。',
   endpoint_required: '请输入接口地址。',
   entry_name_invalid: '此名称不能用于文件或文件夹。请换一个名称。',

@@ -14,6 +14,7 @@ export type KnownErrorCode =
   | 'archive_unreadable'
   | 'build_script_missing'
   | 'build_timed_out'
+  | 'conversation_has_scheduled'
   | 'endpoint_invalid'
   | 'endpoint_required'
   | 'entry_name_invalid'

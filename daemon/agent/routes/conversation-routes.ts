@@ -7,6 +7,7 @@ import {
 } from '#shared/agent/api.ts'
 import { LocaleQuery } from '#shared/core/api.ts'
 import { interfaceLocale, type InterfaceLocale } from '#shared/core/interface-locale.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { ModelRef } from '#shared/models/model-ref-schema.ts'
 import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -95,7 +96,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
 }
 
 function archiveRoutes(server: HttpServer, services: ConversationRouteServices) {
-  const { projects, conversations, agents } = services
+  const { projects, conversations, agents, scheduledMessages } = services
 
   route(server, 'GET /projects/:projectId/conversations/archived', ({ params }) =>
     conversations.archived(findProject(projects, params)),
@@ -103,6 +104,7 @@ function archiveRoutes(server: HttpServer, services: ConversationRouteServices) 
   route(server, 'POST /projects/:projectId/conversations/:conversationId/archive', async ({ params }) => {
     const { project, conversation } = await findConversation(services, params)
     const { id } = conversation.summary
+    if (scheduledMessages.list(project.id, id).some(({ missed }) => !missed)) throw hasScheduledMessage()
     await agents.release(project.id, id, async () => {
       await conversations.archive(project, id)
     })
@@ -160,6 +162,12 @@ function choiceRoutes(server: HttpServer, services: ConversationRouteServices) {
       return settings.changeFastMode(project, conversation, body.enabled).catch(refusedAs(409))
     },
   )
+}
+
+function hasScheduledMessage() {
+  const message =
+    'This conversation has a scheduled message. Remove it before archiving, or wait until it has been sent.'
+  return withCode('conversation_has_scheduled', new RequestError(409, message))
 }
 
 function conversationNotFound() {

@@ -145,6 +145,13 @@ test('a conversation is created, talked to, read, renamed, branched and archived
     body: { kind: 'brivalto', started: true },
   })
 
+  await call('POST', `${talk}/scheduled-messages`, { prompt: 'Later', at: Date.now() + 60_000 })
+  expect(await call('POST', `${talk}/archive`)).toMatchObject({
+    status: 409,
+    body: { code: 'conversation_has_scheduled' },
+  })
+  const [scheduled] = (await call('GET', talk)).body.scheduledMessages
+  await call('DELETE', `${talk}/scheduled-messages/${scheduled.id}`)
   expect((await call('POST', `${talk}/archive`)).status).toBe(204)
   expect(await call('GET', talk)).toEqual({ status: 404, body: { error: 'Conversation not found' } })
   expect((await call('GET', '/archived')).body).toMatchObject([{ id: created.id }])
