@@ -52,17 +52,20 @@ export class HistoryUpkeep {
     this.#around = surroundings
   }
 
-  /** Records the project's files while nothing writes to them. The signal ends the wait for that. */
-  snapshot(project: ProjectRecord, signal?: AbortSignal): Promise<string> {
+  /**
+   * Records the project's files while nothing writes to them. Before a message, that one's signal ends the wait for
+   * that.
+   */
+  snapshot(project: ProjectRecord, message?: AbortSignal): Promise<string> {
     const { writes, projects, pluginChanges } = this.#around
     const record = async () => {
       if (!projects.get(project.id)) throw new Error('Project not found')
       await this.#assertRestored(project)
       // Recorded any later, a plugin's change would include the turn that follows.
       await pluginChanges.settle(project)
-      return await this.#record(project)
+      return await this.#record(project, message !== undefined)
     }
-    return writes.snapshot(project.id, record, signal)
+    return writes.snapshot(project.id, record, message)
   }
 
   /**
@@ -85,8 +88,11 @@ export class HistoryUpkeep {
       throw new RequestError(409, 'Recover the interrupted file restore before continuing.')
   }
 
-  #record(project: ProjectRecord) {
-    return this.#around.withCanvasLock(project, () => this.#around.store.snapshot(project))
+  #record(project: ProjectRecord, beginsTurn = false) {
+    const { store, withCanvasLock } = this.#around
+    return withCanvasLock(project, () =>
+      beginsTurn ? store.snapshotForTurn(project) : store.snapshot(project),
+    )
   }
 
   /** The snapshots that conversations and plugin changes still reference; with `before`, only from that time on. */

@@ -119,7 +119,7 @@ describe('a snapshot', () => {
     await chmod(at('mode'), 0o755)
     await rename(at('other'), at('replaced'))
     await rename(at('renamed'), at('new name'))
-    const commit = await checkpoints.snapshot(project)
+    const commit = await checkpoints.snapshotForTurn(project)
     expect(
       git('ls-tree', '-r', commit)
         .split('\n')
@@ -240,7 +240,7 @@ test('what differs between two snapshots', async () => {
   await chmod(at('mode'), 0o755)
   const after = await checkpoints.snapshot(project)
   expect(await checkpoints.summarize(project, before, after)).toEqual({
-    files: 8,
+    files: 9,
     items: [
       { path: '.gitignore', kind: 'added', lines: { added: 1, removed: 0 } },
       { path: 'binary', kind: 'modified' },
@@ -250,6 +250,7 @@ test('what differs between two snapshots', async () => {
       { path: 'text', kind: 'modified', lines: { added: 1, removed: 1 } },
       { path: 'to folder', kind: 'removed', lines: { added: 0, removed: 1 } },
       { path: 'to folder/inner', kind: 'added', lines: { added: 2, removed: 0 } },
+      { path: 'x.log', kind: 'modified', lines: { added: 1, removed: 1 } },
     ],
   })
   expect((await checkpoints.summarize(project, before, after, -1)).items[0]).toEqual({
@@ -403,6 +404,27 @@ describe('undoing a turn', () => {
     expect(await workspace()).toMatchObject({ edited: '1' })
   })
 
+  test('takes back what the turn itself ignored, and a later turn leaves out', async () => {
+    await write({ 'saves/one': '1', 'x.log': '1' })
+    before = await checkpoints.snapshotForTurn(project)
+    await write({ '.gitignore': 'saves\n*.log\n' })
+    await checkpoints.snapshot(project)
+    await write({ 'saves/one': '2', 'saves/new': '2', 'x.log': '2' })
+    after = await checkpoints.snapshot(project)
+    const changed = ['.gitignore', 'saves/one', 'x.log']
+    expect(await checkpoints.undo(project, { before, after })).toMatchObject({ changed, conflicts: [] })
+    expect(await workspace()).toMatchObject({ 'saves/one': '1', 'saves/new': '2', 'x.log': '1' })
+
+    await write({ '.gitignore': 'saves\n*.log\n' })
+    expect(recorded(await checkpoints.snapshot(project))).toContain('x.log')
+    expect(recorded(await checkpoints.snapshotForTurn(project))).toEqual([
+      '.gitignore',
+      'added',
+      'edited',
+      'other',
+    ])
+  })
+
   test('takes back what git tracks, wherever it lies', async () => {
     const tracked = { 'build/config.js': '1', 'private/deep/key': '1', 'private/gone': '1' }
     await write({ '.gitignore': 'private', ...tracked, 'build/bundle.js': '1', 'private/other': '1' })
@@ -480,6 +502,7 @@ describe('undoing a turn', () => {
 
   test('never touches a file that is ignored by now', async () => {
     await write({ '.gitignore': 'edited' })
+    await checkpoints.snapshotForTurn(project)
     await expect(checkpoints.undo(project, { before, after })).rejects.toMatchObject({
       conflicts: ['edited'],
       blocked: ['edited'],

@@ -73,6 +73,11 @@ export class CheckpointStore {
     return await this.#run(project, async ({ snapshot }) => (await snapshot()).commit)
   }
 
+  /** Also leaves out what was ignored since the last turn began: a turn that ignores a file can still have changed it. */
+  async snapshotForTurn(project: CheckpointProject): Promise<string> {
+    return await this.#run(project, async ({ snapshot }) => (await snapshot(true)).commit)
+  }
+
   /** Puts the whole workspace back. When `complete` fails, the files are put back to how they were found. */
   async restore(
     project: CheckpointProject,
@@ -114,8 +119,8 @@ export class CheckpointStore {
 
   async #run<T>(project: CheckpointProject, operation: (on: Operation) => Promise<T>): Promise<T> {
     const store = checkpointDirectory(project)
-    const snapshot = async (): Promise<Snapshot> => {
-      const taken = await takeSnapshot(project.workspacePath, store, this.#tools)
+    const snapshot = async (beginsTurn?: boolean): Promise<Snapshot> => {
+      const taken = await takeSnapshot(project.workspacePath, store, this.#tools, beginsTurn)
       this.#passes.get(store)?.issued.add(taken.commit)
       return taken
     }

@@ -29,6 +29,8 @@ export interface RecordedFolder {
   /** Excluded or ignored entries, each with the file type that it was ignored as. */
   leftOut: Map<string, number>
   unreadable: string[]
+  /** Whether it holds something that was ignored since the turn began. */
+  holdsIgnored: boolean
   inherited: GitignoreRules
   /** The rules that apply to what is in the folder. */
   rules: GitignoreRules

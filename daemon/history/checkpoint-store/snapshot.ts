@@ -10,7 +10,7 @@ import { type ChangedEntries, changedEntries } from './changed-entries.ts'
 import { excluded, type GitignoreRules, isTemporaryName } from './coverage.ts'
 import { all } from './limiter.ts'
 import { type RecordRequest, sourceOutcome } from './record-files.ts'
-import { allFolders, type RecordedFile, type RecordedFolder } from './recorded-folder.ts'
+import { allFolders, folderAt, type RecordedFile, type RecordedFolder } from './recorded-folder.ts'
 import { ALWAYS_CHANGED, FILE_KIND, FOLDER_KIND, LINK_KIND, NOT_LOOKED_AT } from './scan-entries.ts'
 import type { StatCache } from './stat-cache.ts'
 import type { StoreTools } from './store-tools.ts'
@@ -26,7 +26,13 @@ export interface Snapshot {
   paths: WorkspacePaths
 }
 
-export async function takeSnapshot(workspace: string, store: string, tools: StoreTools): Promise<Snapshot> {
+/** What is ignored since the last snapshot stays recorded, until a turn begins with it. */
+export async function takeSnapshot(
+  workspace: string,
+  store: string,
+  tools: StoreTools,
+  beginsTurn = false,
+): Promise<Snapshot> {
   // Fails early for a project that is being removed, so that its store isn't recreated.
   await fromSource(readdir(workspace))
   await initialize(store)
@@ -35,7 +41,15 @@ export async function takeSnapshot(workspace: string, store: string, tools: Stor
   const newest = readNewest(store)
   const [known, rules] = await Promise.all([tools.statCaches.read(store), tools.rulesOf(workspace)])
   const changes = known.root && (await changedEntries(known.root, workspace, tools.threads))
-  const walk = new WorkspaceWalk({ store, tools, paths, started, known, changes })
+  const walk = new WorkspaceWalk({
+    store,
+    tools,
+    paths,
+    started,
+    known,
+    changes,
+    held: beginsTurn ? undefined : known.last,
+  })
   const root = await walk.folder('', rules, known.root)
   await walk.storeTrees()
 
@@ -85,6 +99,8 @@ interface WalkOptions {
   known: StatCache
   /** What changed since `known.root`; `undefined` when there is no known root. */
   changes: ChangedEntries | undefined
+  /** What it holds stays recorded, though it is ignored by now. */
+  held: RecordedFolder | undefined
 }
 
 /** How many files of one folder, or how many trees, are sent to a thread at once. */
@@ -102,8 +118,9 @@ class WorkspaceWalk {
   }
 
   async folder(path: string, inherited: GitignoreRules, before?: RecordedFolder): Promise<RecordedFolder> {
-    const { changes, paths, tools } = this.#options
-    if (before && before.inherited === inherited && !changes?.has(path)) {
+    const { changes, held, paths, tools } = this.#options
+    const isSame = before?.inherited === inherited && !changes?.has(path)
+    if (before && isSame && (held || !before.holdsIgnored)) {
       return await this.#unchangedFolder(path, before)
     }
     // Checked again once everything in it was read: had the folder been swapped for a link meanwhile, files from
@@ -117,6 +134,7 @@ class WorkspaceWalk {
       folders: new Map(),
       leftOut: new Map(),
       unreadable: [],
+      holdsIgnored: false,
       inherited,
       rules: inherited,
       tree: undefined,
@@ -178,6 +196,11 @@ class WorkspaceWalk {
       return false
     }
     if (!folder.rules.ignores(place, entry.isDirectory())) return true
+    const held = this.#options.held && folderAt(this.#options.held, path)
+    if ((entry.isDirectory() ? held?.folders : held?.files)?.has(entry.name)) {
+      folder.holdsIgnored = true
+      return true
+    }
     folder.leftOut.set(entry.name, kindOf(entry))
     return false
   }

@@ -49,7 +49,7 @@ export interface Operation {
   store: string
   tools: StoreTools
   /** Records the workspace as it is, so that whatever is overwritten can be had back. */
-  snapshot: () => Promise<Snapshot>
+  snapshot: (beginsTurn?: boolean) => Promise<Snapshot>
 }
 
 export interface RestoreResult {
