@@ -13,6 +13,7 @@ import type { CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.
 import { t } from '../../i18n/translate.ts'
 import { FlowCanvas } from '../flow/flow-canvas.tsx'
 import { CanvasInteractionContext, type CanvasInteraction } from '../flow/interaction-context.ts'
+import { afterPointer } from '../flow/pointer-end.ts'
 import { AddNodeMenu } from '../menus/add-node-menu.tsx'
 import { findFreeSpot, UNMEASURED_SIZE } from '../model/board-layout.ts'
 import { EDGE_TYPES } from '../nodes/node-types.tsx'
@@ -91,6 +92,7 @@ function flowHandlers(session: BoardSession, dragging: NodeDragging) {
   /** React also bubbles the events of a node's dialogs and menus to it, through their portals. */
   const pressed = ({ target, currentTarget }: MouseEvent, selector = '*') =>
     target instanceof Element && currentTarget.contains(target) && target.closest(selector) !== null
+  let stopDragging: (() => void) | undefined
 
   return {
     onInit: (flow) => session.attach({ flow }),
@@ -132,10 +134,21 @@ function flowHandlers(session: BoardSession, dragging: NodeDragging) {
     },
     onOpenMenu: (menu) => session.set({ menu: session.state.picking ? undefined : menu }),
     onPaneClick: () => clickPane(session),
-    onSelectionStart: () => session.set({ boxSelecting: true, selectedEdges: new Set() }),
+    // The library is silent about the end of a box that the browser breaks off, and of a drag whose node is deleted.
+    onSelectionStart: () => {
+      session.set({ boxSelecting: true, selectedEdges: new Set() })
+      afterPointer(() => session.state.boxSelecting && endBoxSelection(session))
+    },
     onSelectionEnd: () => endBoxSelection(session),
-    onNodeDragStart: ({ altKey }, _, nodes) => dragging.start(idsOf(nodes), altKey),
-    onNodeDragStop: (_, __, nodes) => dragging.stop(idsOf(nodes)),
+    onNodeDragStart: ({ altKey }, _, nodes) => {
+      dragging.start(idsOf(nodes), altKey)
+      stopDragging = () => {
+        stopDragging = undefined
+        dragging.stop(idsOf(nodes))
+      }
+      afterPointer(() => stopDragging?.())
+    },
+    onNodeDragStop: () => stopDragging?.(),
 
     onMoveStart: () => session.set({ menu: undefined }),
     // A move without an event is the first fit's, or another command's.

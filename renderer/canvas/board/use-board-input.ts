@@ -46,6 +46,8 @@ function followPointer(session: BoardSession, surface: HTMLElement, signal: Abor
     'pointerdown',
     ({ target }) => {
       if (!keepsKeys(target) && !(target as Element).closest('button, a')) focusSurface(session)
+      // The browser would drag the selected text instead of a selection box.
+      if ((target as Element).matches('.react-flow__pane')) getSelection()?.removeAllRanges()
     },
     { signal, capture: true },
   )
@@ -133,6 +135,8 @@ function shortcutFor(session: BoardSession, event: KeyboardEvent) {
         else groupSelection(session)
         focusSurface(session)
       }
+    case 'a':
+      return () => {} // it would select the text of the whole window
     case 'd':
       return () => duplicateNodes(session, selectedIds(session.state.nodes), COPY_OFFSET)
     default:

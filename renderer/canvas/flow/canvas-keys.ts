@@ -41,6 +41,7 @@ export function useSpacePan(root: RefObject<HTMLElement | null>): boolean {
       !target.closest(INTERACTIVE_SELECTOR) &&
       (canvas.contains(target) || target === canvas.closest(CANVAS_SURFACE))
     const release = () => setHeld(false)
+    let isPressed = false
 
     const listening = new AbortController()
     const options = { capture: true, signal: listening.signal }
@@ -53,11 +54,14 @@ export function useSpacePan(root: RefObject<HTMLElement | null>): boolean {
         if (!(isFreeFocus(target) ? wasAnyCanvasTouched() : isOnCanvas(target))) return
         event.preventDefault()
         event.stopPropagation()
-        setHeld(true)
+        if (!isPressed) setHeld(true) // the library would never end the selection box that is being drawn
       },
       options,
     )
     window.addEventListener('keyup', (event) => isSpace(event) && release(), options)
+    window.addEventListener('pointerdown', () => (isPressed = true), options)
+    window.addEventListener('pointerup', () => (isPressed = false), options)
+    window.addEventListener('pointercancel', () => (isPressed = false), options)
     window.addEventListener('contextmenu', release, options)
     window.addEventListener('focusin', ({ target }) => isOnCanvas(target as Element) || release(), options)
     window.addEventListener('blur', release, { signal: listening.signal })

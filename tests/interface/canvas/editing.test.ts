@@ -12,12 +12,13 @@ const app = sharedInterface()
 const at = (x: number, y = 0) => ({ position: { x, y } })
 const header = (node: Locator) => node.locator('.canvas-node-label')
 
-async function drag(page: Page, from: Locator, by: { x: number; y: number }) {
+async function drag(page: Page, from: Locator, by: { x: number; y: number }, key?: string) {
   const { x, y, width, height } = (await from.boundingBox())!
   const start = { x: x + Math.min(width / 2, 40), y: y + height / 2 }
   await page.mouse.move(start.x, start.y)
   await page.mouse.down()
   await page.mouse.move(start.x + by.x, start.y + by.y, { steps: 8 })
+  if (key) await page.keyboard.press(key)
   await page.mouse.up()
 }
 
@@ -53,6 +54,9 @@ test('nodes are dragged, copied, grouped and deleted, and each is one undo step'
   await expect.poll(savedNodes).toEqual(original)
   await page.keyboard.press('Control+Shift+z')
   await expect.poll(async () => (await savedNodes())[0]!.position.y).toBeLessThan(-50)
+
+  await drag(page, header(nodeOf('b')), { x: 0, y: 50 }, 'Delete')
+  await expect.poll(async () => (await savedNodes()).map(({ id }) => id)).toEqual(['a'])
 })
 
 test('a box selects nodes but not their edges, and a click on one of them brings its panel into view', async () => {
@@ -60,10 +64,17 @@ test('a box selects nodes but not their edges, and a click on one of them brings
     nodes: [node('a', 'text', {}, at(0)), node('b', 'text', { references: [nodeRef('a')] }, at(2000))],
   })
   const frame = (await surface.boundingBox())!
+  await surface.click({ position: { x: 10, y: 100 } })
+  await page.keyboard.press('Control+a')
+  expect(await page.evaluate('String(getSelection())')).toBe('')
+  // Neither selected text, which the browser would drag instead, nor Space keeps the box from ending.
+  await page.evaluate('getSelection().selectAllChildren(document.body)')
   await page.mouse.move(frame.x + 10, frame.y + 100)
   await page.mouse.down()
   await page.mouse.move(frame.x + frame.width - 45, frame.y + frame.height - 100, { steps: 8 })
+  await page.keyboard.down('Space')
   await page.mouse.up()
+  await page.keyboard.up('Space')
   await expect.poll(() => page.locator('.react-flow__node.selected').count()).toBe(2)
   expect(await page.getByRole('button', { name: 'Disconnect nodes' }).count()).toBe(0)
 
