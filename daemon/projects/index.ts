@@ -16,7 +16,7 @@ const CUT_OFF_IN_DATA = ['{,*/}*.tmp', 'projects/*/{,session/,plugin-storage/,re
 /** Other programs write there too, so only the service's own places and names. */
 const CUT_OFF_IN_WORKSPACE = [
   'brivalto.json.*.tmp',
-  '{canvas,.brivalto}/{,*/}*.tmp',
+  '{canvas,.brivalto}/{,*/,*/*/}*.tmp',
   '{,*/}{.brv,.tuning}-*.tmp',
 ]
 
