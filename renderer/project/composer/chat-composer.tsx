@@ -46,6 +46,9 @@ import { NativeTaskList } from './waiting/native-task-list.tsx'
 import { ScheduledMessageList } from './waiting/scheduled-message-list.tsx'
 import '../../widgets/composer/texts.ts'
 
+/** The chat, and what surrounds the game. */
+const ATTACHING_AREA = '.agent-pane, [data-active-tab="preview"]'
+
 interface ChatComposerProps extends ChatDraftOptions {
   /** Overrides the empty box's hint, for a page that hosts the window. */
   placeholder?: string
@@ -155,6 +158,7 @@ export function ChatComposer(props: ChatComposerProps) {
         suggestions={menu.suggestions}
         onCommandKeyDown={(event) => menu.handleKeyDown(event)}
         onDropFiles={blocked ? undefined : (files) => actions.attach(toAttachmentDrafts(files))}
+        dropArea={ATTACHING_AREA}
         onDropError={(error) => actions.showError(t('composer.droppedFolder', { message: errorText(error) }))}
         content={
           <>

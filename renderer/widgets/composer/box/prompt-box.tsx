@@ -1,8 +1,6 @@
 import {
   useRef,
-  useState,
   type ClipboardEvent,
-  type DragEvent,
   type KeyboardEvent as ReactKeyboardEvent,
   type ReactNode,
   type RefObject,
@@ -13,13 +11,14 @@ import { t } from '../../../i18n/translate.ts'
 import { classes } from '../../../ui/kit/classes.ts'
 import type { PickedFile } from '../attachments/attachment-drafts.ts'
 import { handleClipboardFilePaste } from '../attachments/copied-files.ts'
-import { droppedFiles, hasDraggedFiles, readDroppedEntries } from '../attachments/dropped-files.ts'
+import { droppedFiles } from '../attachments/dropped-files.ts'
 import type { TextSelection } from '../editor/prompt-content.ts'
 import { PromptEditor, type PromptEditorHandle, type PromptEditorProps } from '../editor/prompt-editor.tsx'
 import { continueMarkdownList } from '../prompts/markdown-lists.ts'
 import { historyDirection } from '../prompts/prompt-history.ts'
 import '../texts.ts'
 import './prompt-box.css'
+import { useFileDrop } from './use-file-drop.ts'
 
 type EditorProps = Pick<
   PromptEditorProps,
@@ -53,6 +52,8 @@ interface PromptBoxProps extends EditorProps {
   actions: ReactNode
   /** Without it files can neither be dropped nor pasted. */
   onDropFiles?: (files: PickedFile[]) => void
+  /** Selects what else takes files for this prompt. */
+  dropArea?: string
   onDropError: (error: unknown) => void
 }
 
@@ -70,13 +71,14 @@ export function PromptBox({
   leading,
   actions,
   onDropFiles,
+  dropArea,
   onDropError,
   ...editorProps
 }: PromptBoxProps) {
   const { value, onChange, disabled = false } = editorProps
   const form = useRef<HTMLFormElement>(null)
   const takeFiles = disabled ? undefined : onDropFiles
-  const fileDrop = useFileDrop(takeFiles, onDropError)
+  const isDropping = useFileDrop({ box: form, area: dropArea, onFiles: takeFiles, onError: onDropError })
 
   const handleKey = (event: KeyboardEvent, selection: TextSelection) => {
     if (onCommandKeyDown(event, selection)) return true
@@ -111,14 +113,14 @@ export function PromptBox({
   return (
     <form
       ref={form}
-      className={classes('prompt-box', `prompt-box-${variant}`, fileDrop.active && 'prompt-box-drop-active')}
+      className={classes('prompt-box', `prompt-box-${variant}`, isDropping && 'prompt-box-drop-active')}
       onSubmit={(event) => {
         event.preventDefault()
         onSubmit()
       }}
-      {...fileDrop.handlers}
+      {...(takeFiles && filePasteHandlers(takeFiles, onDropError))}
     >
-      {fileDrop.active && <div className="prompt-box-drop-overlay">{t('composer.drop')}</div>}
+      {isDropping && <div className="prompt-box-drop-overlay">{t('composer.drop')}</div>}
       {overlay}
       {content}
       <div className="prompt-box-input prompt-box-editor">
@@ -144,45 +146,17 @@ export function PromptBox({
   )
 }
 
-/** Takes files that are dropped or pasted. Anything else is left to the editor. */
-function useFileDrop(
-  onFiles: ((files: PickedFile[]) => void) | undefined,
-  onError: ((error: unknown) => void) | undefined,
-) {
-  // Counts dragenter minus dragleave, since every child element fires both. Files are over the box while it is
-  // positive.
-  const [entered, setEntered] = useState(0)
-  if (!onFiles) return { active: false, handlers: {} }
-
-  const ofFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
-    if (!hasDraggedFiles(event.dataTransfer)) return
-    event.preventDefault()
-    handle(event)
-  }
+/** Takes pasted files. Anything else is left to the editor. */
+function filePasteHandlers(onFiles: (files: PickedFile[]) => void, onError: (error: unknown) => void) {
   return {
-    active: entered > 0,
-    handlers: {
-      onKeyDown: ({ nativeEvent }: ReactKeyboardEvent) =>
-        handleClipboardFilePaste(nativeEvent, onFiles, onError),
-      onDragEnter: ofFiles(() => setEntered((count) => count + 1)),
-      onDragOver: ofFiles(({ dataTransfer }) => {
-        dataTransfer.dropEffect = 'copy'
-      }),
-      onDragLeave: ofFiles(() => setEntered((count) => Math.max(count - 1, 0))),
-      onDropCapture: ofFiles((event) => {
-        event.stopPropagation() // keep it from the editor
-        setEntered(0)
-        readDroppedEntries(event.dataTransfer)
-          .then((files) => files.length > 0 && onFiles(files))
-          .catch((error) => onError?.(error))
-      }),
-      onPasteCapture: (event: ClipboardEvent) => {
-        const files = droppedFiles(event.clipboardData)
-        if (files.length === 0) return
-        event.preventDefault()
-        event.stopPropagation()
-        onFiles(files.map((file) => ({ file })))
-      },
+    onKeyDown: ({ nativeEvent }: ReactKeyboardEvent) =>
+      handleClipboardFilePaste(nativeEvent, onFiles, onError),
+    onPasteCapture: (event: ClipboardEvent) => {
+      const files = droppedFiles(event.clipboardData)
+      if (files.length === 0) return
+      event.preventDefault()
+      event.stopPropagation()
+      onFiles(files.map((file) => ({ file })))
     },
   }
 }
