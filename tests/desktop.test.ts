@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { get, type IncomingMessage, type RequestListener } from 'node:http'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from 'vitest'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 import { closeServer, createPageServer, listen } from '../daemon/core/http/loopback.ts'
@@ -238,6 +238,54 @@ test('a film of the game is kept when the application closes, also after an undo
   expect(await app.exited).toBe(0)
   const films = await readdir(join(workspacePath, '.brivalto', 'media', 'imported'))
   expect(films).toEqual([expect.stringMatching(/\.(mp4|webm)$/)])
+})
+
+test('the browser’s own keys and a dropped file change nothing, wherever the person is', async () => {
+  const folder = await temporaryFolder()
+  const file = join(folder, 'notes.txt')
+  await writeFile(file, 'Faster')
+  const workspacePath = await temporaryFolder()
+  await writeFile(join(workspacePath, 'index.html'), '<h1>Leap')
+  await using app = await startApplication(folder, display)
+  const page = await app.window()
+  await ask(page, 'PUT', '/settings/onboarding', { status: 'skipped', step: 'welcome' })
+  const { id } = await ask<{ id: string }>(page, 'POST', '/projects', { workspacePath, type: 'web-game' })
+  await page.evaluate(`location.hash = '#/projects/${id}'`)
+  await page.reload()
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.fill('Make it')
+  const windows = () => display.xdotool('search', '--onlyvisible', '--class', 'Brivalto')
+  const before = await windows()
+
+  const game = page.frameLocator('.preview-frame').getByText('Leap')
+  await page.getByRole('button', { name: 'Start the game' }).click()
+  const keys =
+    'ctrl+s ctrl+t ctrl+w ctrl+F4 ctrl+shift+w ctrl+shift+n ctrl+shift+t ctrl+h ctrl+j ctrl+u ctrl+o ctrl+p ctrl+d ' +
+    'ctrl+shift+d ctrl+shift+o ctrl+shift+m ctrl+shift+Delete F1 F7 shift+Escape alt+Home'
+  const tab = (name: string) => page.getByRole('tab', { name })
+  for (const place of [prompt, tab('Canvas'), tab('Game'), game]) {
+    await place.click()
+    await display.xdotool('key', ...keys.split(' '))
+  }
+  const devtools = await page.context().newCDPSession(page)
+  const drop = async (place: Locator) => {
+    const { x, y, width, height } = (await place.boundingBox())!
+    const data = { items: [], files: [file], dragOperationsMask: 1 }
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await devtools.send('Input.dispatchDragEvent', { type, x: x + width / 2, y: y + height / 2, data })
+  }
+  await drop(page.locator('.agent-body'))
+  await page.getByText('notes.txt').waitFor()
+  for (const place of [game, page.getByRole('navigation').first()]) await drop(place)
+
+  await prompt.click()
+  await display.xdotool('key', 'End')
+  await display.xdotool('type', ' faster')
+  await eventually(() => prompt.textContent()).toBe('Make it faster')
+  await game.waitFor()
+  expect([await windows(), page.context().pages().length, await page.getByText('notes.txt').count()]).toEqual(
+    [before, 1, 1],
+  )
 })
 
 test('other pages find no bridge and can’t lead the window away; links and a sign-in go through the browser', async () => {

@@ -41,6 +41,32 @@ const HOLD_CLOSE_SCRIPT = `addEventListener('beforeunload', (event) => {
   dispatchEvent(new Event('beforeunload'))
 }, true)`
 
+/**
+ * Keys with which the browser would save the page, open windows of its own or close this one. By key code, as it matches
+ * them itself, since a Cyrillic keyboard has no "s". The interface keeps Ctrl+N, which starts a new game there.
+ */
+const KEEP_KEYS_SCRIPT = `addEventListener('keydown', (event) => {
+  const command = ${process.platform === 'darwin' ? 'event.metaKey' : 'event.ctrlKey'}
+  const letter = event.keyCode >= 65 && event.keyCode <= 90
+  const chord = (command ? 'Command ' : '') + (event.altKey ? 'Alt ' : '') + (event.shiftKey ? 'Shift ' : '') +
+    (letter ? String.fromCharCode(event.keyCode) : event.key)
+  if (${
+    process.platform === 'darwin'
+      ? '/^Command ([DOPSTUWY]|Shift ([ABDJMNOPTW]|Delete))$/'
+      : '/^(Command ([DHJOPSTUW]|F4|Shift ([ABDEKMNOPSTWY]|Delete))|Alt ([EF]|Home|Shift I)|Shift Escape|F1|F3|F7|F9)$/'
+  }.test(chord) || (window !== top && chord === 'Command N')) event.preventDefault()
+}, true)`
+
+/** As in the interface, a file dropped on a game that takes none does nothing. Listens last, after the game. */
+const REFUSE_FILES_SCRIPT = `if (window !== top) {
+  const refuse = (event) => {
+    if (event.defaultPrevented || !event.dataTransfer.types.includes('Files')) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'none'
+  }
+  addEventListener('dragover', () => addEventListener('dragover', refuse, { once: true }), true)
+}`
+
 /** A browser window without an address bar. Its frame is the system's, and it can't be hidden. */
 export class AppWindow extends EventEmitter<WindowEvents> implements Window {
   readonly page: ChromiumPage
@@ -72,6 +98,12 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
       useContentSize
         ? this.#setContentSize({ width, height }, { left: x, top: y })
         : this.#setBounds({ left: x, top: y, width, height }),
+      this.page.forEachSession((session) =>
+        session.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: `${KEEP_KEYS_SCRIPT}\n${REFUSE_FILES_SCRIPT}`,
+          worldName: WORLD,
+        }),
+      ),
       title && this.#showTitle(title),
       this.#bridge?.install(),
       bridge ? this.#holdClose() : this.#acceptUnload(),

@@ -179,12 +179,14 @@ export class ChromiumWindows implements Windows {
       this.#expected = undefined
       return
     }
-    page.allowsNavigation = ({ url, isMainFrame }) => {
-      if (!isMainFrame || !/^https?:/.test(url)) return true // the browser's own pages, such as its developer tools
-      this.#options.openElsewhere(url)
-      page.destroy()
+    const close = () => void page.ready.then(() => page.destroy())
+    page.allowsNavigation = ({ url }) => {
+      if (/^https?:/.test(url)) this.#options.openElsewhere(url)
+      close()
       return false
     }
+    // The browser's own pages, and files, ask nobody. Its developer tools are no page.
+    if (page.url && !/^(about|https?):/.test(page.url)) close()
   }
 
   #sortPopup(page: ChromiumPage, opener: ChromiumPage) {

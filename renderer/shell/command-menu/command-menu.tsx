@@ -63,8 +63,12 @@ export function CommandMenu({ navigate }: { navigate: Navigate }) {
     })
 
   const handleShortcut = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || event.isComposing || !isCommandKey(event) || isModalOpen()) return
+    if (event.defaultPrevented || event.isComposing || !isCommandKey(event)) return
     const key = event.key.toLowerCase()
+    if (isModalOpen()) {
+      if (key === 'n') event.preventDefault() // or the browser opens a window of its own
+      return
+    }
     if (key === 'k') setOpen(!open)
     else {
       const run = shortcutAction(key, event.target, goTo)

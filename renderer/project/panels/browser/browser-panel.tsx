@@ -56,10 +56,11 @@ export function BrowserPanel({
 
   const onKeyDown = (event: KeyboardEvent) => {
     const key = event.key.toLowerCase()
-    if (!isCommandKey(event.nativeEvent) || (key !== 'l' && key !== 't')) return
+    if (!isCommandKey(event.nativeEvent) || !['l', 't', 'w'].includes(key)) return
     event.preventDefault()
     if (key === 'l') focusAddress(address.current)
-    else void openBlankTab(browser, address.current)
+    else if (key === 't') void openBlankTab(browser, address.current)
+    else if (tab) browser.act('close', tab.id)
   }
 
   return (
