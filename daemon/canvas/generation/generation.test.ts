@@ -103,9 +103,10 @@ test.each([
 ])('a $end while a paid result waits for the write gate says where it is', async ({ end, message }) => {
   const { generation, at, id, workspace, writes, picture } = await startBoard()
   const waiting = Promise.withResolvers<void>()
-  writes.write = (_projectId, _operation, signal) => {
+  writes.write = (_projectId, operation, signal) => {
+    if (!signal) return operation() // the job's start
     waiting.resolve()
-    return untilAborted(new Promise<never>(() => {}), signal!)
+    return untilAborted(new Promise<never>(() => {}), signal)
   }
   const job = await generation.generateNode(at('a'))
   await waiting.promise

@@ -86,24 +86,26 @@ export class CanvasRuns {
     // A removal waits for its chains while it holds the write gate, where a plugin's hook may be waiting.
     const run = await (signal ? untilAborted(prepare(), signal) : prepare())
 
-    return this.withHistory(node.projectId, async (history, project) => {
-      const { board } = (await this.#needs.store.openBoard(project, node.boardId)).detail
-      if (nodeReads(board.nodes, node.nodeId) !== reads)
-        throw withCode(
-          'node_changed',
-          new CanvasError(
-            'The node settings changed before generation. Read the current board and try again.',
-            409,
-          ),
-        )
-      signal?.throwIfAborted()
-      const existing =
-        this.#goingRun(history, node, reuse) ?? (reuse && (await currentOutput(history, node, run)))
-      if (existing) return existing
-      if (history.running().length >= MAX_RUNNING_JOBS)
-        throw new CanvasError('Too many active generation jobs', 409)
-      return this.#begin({ project, history, node }, run)
-    })
+    const begin = () =>
+      this.withHistory(node.projectId, async (history, project) => {
+        const { board } = (await this.#needs.store.openBoard(project, node.boardId)).detail
+        if (nodeReads(board.nodes, node.nodeId) !== reads)
+          throw withCode(
+            'node_changed',
+            new CanvasError(
+              'The node settings changed before generation. Read the current board and try again.',
+              409,
+            ),
+          )
+        signal?.throwIfAborted()
+        const existing =
+          this.#goingRun(history, node, reuse) ?? (reuse && (await currentOutput(history, node, run)))
+        if (existing) return existing
+        if (history.running().length >= MAX_RUNNING_JOBS)
+          throw new CanvasError('Too many active generation jobs', 409)
+        return this.#begin({ project, history, node }, run)
+      })
+    return this.#needs.writes.write(node.projectId, begin, signal)
   }
 
   /** Resolves at once for a job that isn't running. */

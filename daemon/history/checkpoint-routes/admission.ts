@@ -38,6 +38,8 @@ const WAITING_ROUTES = new Set<string>([
   'POST /projects/:projectId/assets/source',
   'POST /projects/:projectId/attachments',
   'POST /projects/:projectId/build',
+  'POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate',
+  'POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/regenerate',
   'POST /projects/:projectId/canvas/documents/:id/generate',
   'POST /projects/:projectId/canvas/media',
   'POST /projects/:projectId/canvas/tables/:id/generate',
