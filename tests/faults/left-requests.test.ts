@@ -13,7 +13,7 @@ import type { TestService } from '../support/test-service.ts'
 /** These start agents or take the project for themselves, and then others are refused. */
 const TAKING = /\/(conversations|checkpoints|plugin-changes)\b|\/fork$/
 /** More than a connection holds while nobody reads from it. */
-const FILM = randomBytes(16_000_000)
+const FILM = randomBytes(8_000_000)
 const UNTIL_TOLD = `node -e "setInterval(() => fs.existsSync('enough') && process.exit(), 50)"`
 
 type Known = Record<string, string>
