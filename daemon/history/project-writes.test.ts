@@ -145,12 +145,20 @@ test('an admission ends with its handler, or with the connection that its answer
   server.post('/fail', async () => {
     throw new Error('no')
   })
-  server.get('/film', async (_request, reply) => reply.send(Readable.from(endless())))
+  for (const method of ['GET', 'POST'])
+    server.route({
+      method,
+      url: '/film',
+      handler: async (_request, reply) => reply.send(Readable.from(endless())),
+    })
   const url = await server.listen({ port: 0, host: '127.0.0.1' })
   try {
     await fetch(`${url}/fail`, { method: 'POST' })
     await (await fetch(`${url}/film`)).body!.cancel()
     await writes.exclusive('game', () => {})
+    const archive = await fetch(`${url}/film`, { method: 'POST' })
+    await writes.exclusive('game', () => {})
+    await archive.body!.cancel()
 
     const client = new AbortController()
     const gone = fetch(`${url}/save`, { method: 'POST', signal: client.signal }).catch(() => {})

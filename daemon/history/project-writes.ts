@@ -64,7 +64,8 @@ export class ProjectWrites {
     })
     // A handler that answers with a stream returns Fastify's reply, which never settles once the client is gone.
     server.addHook('onSend', (request, { raw }, _payload, done) => {
-      if (raw.destroyed) this.release(request)
+      // What an export sends is a copy, and waits for as long as its save dialog is open.
+      if (raw.destroyed || request.method !== 'GET') this.release(request)
       else if (this.#releases.has(request)) raw.once('close', () => this.release(request))
       done()
     })
