@@ -1,6 +1,7 @@
 import type { ApprovalRequest } from '#shared/agent/requests.ts'
 import { isOneOf, optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, definedOnly } from '#shared/core/record.ts'
+import { approvalInput } from '../session/approval-input.ts'
 import type { DriverContext } from '../session/driver.ts'
 import { CHANGING_KINDS, commandOf, isBridged, titleOf, type AcpToolCall } from './tool-calls.ts'
 import type { AcpTurn } from './turn.ts'
@@ -50,12 +51,14 @@ function approvalDetails(
   always: PermissionOption | undefined,
 ): ApprovalRequest {
   const isAboutFile = isOneOf(['read', ...CHANGING_KINDS], call?.kind)
+  const command = call && commandOf(call)
   return definedOnly<ApprovalRequest>({
     kind: call?.kind === 'execute' ? 'command' : isAboutFile ? 'file' : 'tool',
     tool: call ? titleOf(call) : 'tool',
     title: call?.title || undefined,
-    command: call && commandOf(call),
+    command,
     path: call?.file,
+    input: command || call?.file ? undefined : approvalInput(call?.rawInput),
     always: always && { scope: 'saved', rules: [always.name] }, // the agent saves it in its own settings
   })
 }

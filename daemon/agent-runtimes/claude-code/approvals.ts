@@ -2,6 +2,7 @@ import { stripVTControlCharacters } from 'node:util'
 import type { ApprovalDecision, ApprovalRequest } from '#shared/agent/requests.ts'
 import { optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, definedOnly, isRecord } from '#shared/core/record.ts'
+import { approvalInput } from '../session/approval-input.ts'
 
 type Fields = Record<string, unknown>
 
@@ -11,18 +12,22 @@ const SEARCH_TOOLS = ['Glob', 'Grep', 'LS']
 /** A permission prompt as the person sees it. */
 export function claudeApproval(tool: string, request: Fields, workspace: string): ApprovalRequest {
   const input = asRecord(request.input)
-  const named = [input.file_path, input.notebook_path, request.blocked_path, input.path]
+  // What an MCP server's arguments mean is the server's own matter, also when one is called "command".
+  const isOfServer = tool.startsWith('mcp__')
+  const own = isOfServer ? {} : input
+  const named = [own.file_path, own.notebook_path, request.blocked_path, own.path]
   const path =
     named.find((each) => typeof each === 'string') ?? (SEARCH_TOOLS.includes(tool) ? workspace : '')
-  const command = optionalText(input.command)
+  const command = optionalText(own.command)
   const reason = optionalText(request.decision_reason)
-  const otherKind = tool.startsWith('mcp__') ? 'tool' : 'other'
+  const kind = command !== undefined ? 'command' : path && !isOfServer ? 'file' : 'tool'
   return definedOnly({
-    kind: command !== undefined ? 'command' : path ? 'file' : otherKind,
+    kind,
     tool,
     title: optionalText(request.title) ?? optionalText(request.display_name),
     command,
     path: path || undefined,
+    input: kind === 'tool' ? approvalInput(input) : undefined,
     reason: reason && stripVTControlCharacters(reason),
     always: request.suppress_always_allow_rule === true ? undefined : claudeAlways(suggestionsOf(request)),
   })

@@ -319,6 +319,8 @@ test('the mode, the seal or the person decides the rest', async () => {
     'reject_once',
     undefined,
   ])
+  await ask({ title: 'Fetch', kind: 'fetch', rawInput: { url: 'https://example.com' } })
+  expect(sink.requestApproval.mock.lastCall![0].input).toContain('https://example.com')
   expect(sink.requestApproval.mock.calls[0]).toMatchObject([
     {
       kind: 'command',

@@ -314,8 +314,22 @@ test.each([
   },
   {
     tool: 'mcp__docs__find',
-    request: { display_name: 'Find', permission_suggestions: [RULE], suppress_always_allow_rule: true },
-    shown: { kind: 'tool', title: 'Find' },
+    request: {
+      display_name: 'Find',
+      input: { path: 'a.md' },
+      permission_suggestions: [RULE],
+      suppress_always_allow_rule: true,
+    },
+    shown: { kind: 'tool', title: 'Find', input: '{\n  "path": "a.md"\n}' },
+  },
+  {
+    tool: 'WebFetch',
+    request: { input: { url: 'https://example.com' }, permission_suggestions: [RULE] },
+    shown: {
+      kind: 'tool',
+      input: '{\n  "url": "https://example.com"\n}',
+      always: { scope: 'saved', rules: ['Bash(npm *)'] },
+    },
   },
 ])('the approval of $tool', ({ tool, request, shown }) => {
   expect(claudeApproval(tool, request, '/game')).toEqual({ tool, ...shown })
