@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { PromptReference } from '#shared/agent/turns.ts'
 import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
@@ -5,6 +6,7 @@ import type { ScriptedStep } from '../../../tests/support/scripted-model-server.
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import type { UndoneFiles } from '../../history/checkpoint-routes/services.ts'
 import { conversationItems } from '../conversations/conversation-items.ts'
+import { openSession } from '../conversations/open-session.ts'
 import type { AgentManagerOptions } from './options.ts'
 
 const commit = (letter: string) => letter.repeat(40)
@@ -135,4 +137,24 @@ test("a turn's changes are undone and put back, and its conversation stays", asy
   expect(await change({ changed: ['src/a.js', 'src'] }, 'reapply')).toMatchObject({ reapply: {} })
   expect((await talk.shown())[0]).not.toHaveProperty('changes.undone')
   expect(await talk.texts()).toHaveLength(4)
+})
+
+test("a turn is undone also when its agent can't start any more", async () => {
+  const openFile: AgentManagerOptions['openFile'] = async ({ workspacePath }, { sessionPath }) =>
+    openSession(sessionPath, dirname(sessionPath), workspacePath)
+  await using talk = await startTalk([], { openFile })
+  const { agents, conversations, project, conversation, checkpoints } = talk
+  agents.invalidateProjectSessions(project.id)
+  vi.spyOn(conversations, 'open').mockRejectedValueOnce(new Error('The selected model is not available'))
+  const files = { changed: ['game.js'], conflicts: [], kept: 0, previous: commit('e') }
+  await agents.rewind.undoCheckpoint(
+    project,
+    conversation,
+    checkpoints[1]!,
+    async (_range, _undone, record) => {
+      record(files)
+      return files
+    },
+  )
+  expect((await talk.shown())[2]).toMatchObject({ changes: { undone: true } })
 })

@@ -155,14 +155,14 @@ export class Rewind {
     undo: UndoFiles,
     direction: UndoDirection = 'undo',
   ): Promise<Required<UndoneFiles>> {
-    const { sessions, options } = this.#parts
+    const { options } = this.#parts
     const conversationId = conversation.summary.id
     await this.#assertFree(project.id, 'Wait for the agent to finish before undoing')
     options.onLimitChange(project.id, conversationId, false)
 
     return this.#puttingBack(project.id, conversationKey(project.id, conversationId), async () => {
-      const { session } = await sessions.get(project, conversation)
-      const branch = session.sessionManager.getBranch()
+      const file = await this.#file(project, conversation)
+      const branch = file.getBranch()
       const range = turnRange(branch, checkpointId)
       if (!range) throw new CheckpointNotFoundError()
       const earlier = undoState(branch, checkpointId)
@@ -175,10 +175,22 @@ export class Rewind {
         const { previous, kept } = files
         const reapply = reapplyTargets(files, earlier, direction)
         const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply }
-        session.sessionManager.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
+        file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
       })
       return { ...result, reapply: reapplyTargets(result, earlier, direction) }
     })
+  }
+
+  /** Also without an agent that can start: its provider may be deleted, or its program moved. */
+  async #file(project: ProjectRecord, conversation: StoredConversation): Promise<SessionManager> {
+    const { sessions, options } = this.#parts
+    try {
+      return (await sessions.get(project, conversation)).session.sessionManager
+    } catch (error) {
+      const file = await options.openFile(project, conversation)
+      if (!file) throw error
+      return file
+    }
   }
 
   /** Rolls back an interrupted restore or undo: the files, and its record in the conversation if it was `rewound`. */
