@@ -6,11 +6,13 @@ import {
   QuestionnaireAnswers,
   TurnRevision,
 } from '#shared/agent/api.ts'
+import { errorMessage } from '#shared/core/error-message.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import { route } from '../../core/http/route.ts'
+import { thrownAgentError } from '../agent-errors/index.ts'
 import type { AgentInstructionsStore } from '../agent-instructions.ts'
 import type { AgentManager } from '../agent-manager/index.ts'
 import type { ProjectInstructions } from '../agent-prompts/index.ts'
@@ -57,7 +59,7 @@ function contextRoutes(server: HttpServer, services: TurnControlServices) {
     { query: UsageQuery },
     async ({ params, query }) => {
       const { project, conversation } = await findConversation(services, params)
-      return readContextUsage(services, project, conversation, query.passive === '1').catch(refusedAs(409))
+      return readContextUsage(services, project, conversation, query.passive === '1').catch(refusedByAgent)
     },
   )
   route(
@@ -68,7 +70,7 @@ function contextRoutes(server: HttpServer, services: TurnControlServices) {
       const { project, conversation } = await findConversation(services, params)
       await intake.assertProviderEnabled(project, conversation)
       const compaction = agents.compact(project, conversation, body.instructions?.trim() || undefined)
-      await compaction.then(({ result }) => result).catch(refusedAs(409))
+      await compaction.then(({ result }) => result).catch(refusedByAgent)
     },
   )
   route(
@@ -81,7 +83,7 @@ function contextRoutes(server: HttpServer, services: TurnControlServices) {
       if (!body.prompt.trim()) throw new RequestError(400, 'Prompt is required')
       const { turnId } = await agents.rewind
         .reviseLast(project, conversation, body, (reference) => checkReference(project, reference))
-        .catch(refusedAs(409))
+        .catch(refusedByAgent)
       await projects.touch(project.id)
       return { turnId, queued: false }
     },
@@ -186,6 +188,14 @@ function runningTurnRoutes(server: HttpServer, services: TurnControlServices) {
       return { accepted: true as const }
     },
   )
+}
+
+/** The interface words an agent's failure by its code, as in a turn: the sentence may name ids that nobody has seen. */
+function refusedByAgent(error: unknown): never {
+  const isRefusal = error instanceof Error && 'statusCode' in error
+  const errorCode = isRefusal ? undefined : thrownAgentError(error).code
+  if (!errorCode) return refusedAs(409)(error)
+  throw new RequestError(409, errorMessage(error), { errorCode }, { cause: error })
 }
 
 function alreadyStarted() {
