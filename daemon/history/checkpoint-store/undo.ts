@@ -276,12 +276,10 @@ async function planStep(
     compare(store, [current, start, end], tools),
   ])
   const inRange = new Set(pathsOf(range.changes).filter((path) => !scope || scope.has(path)))
-  const onlyCopies = pathsOf(back.changes).filter(
-    (path) => inRange.has(path) && isOnlyCopy(current, path, began),
-  )
+  const wanted = back.changes.filter(({ path }) => inRange.has(path))
+  const onlyCopies = pathsOf(wanted.filter((change) => isOnlyCopy(current, change, began)))
   const edited = pathsOf(since.changes).filter((path) => !isNeverConflict(path))
   const asked = new Set([...edited, ...onlyCopies, ...busy])
-  const wanted = back.changes.filter(({ path }) => inRange.has(path))
   const obstaclesOf = findObstacles(back.changes.filter(({ from }) => from))
 
   const changedAgain = new Set<string>()
@@ -309,12 +307,17 @@ async function planStep(
  * Whether a file existed before the range began, but was in no snapshot then: it was moved here from an ignored folder,
  * or from outside the project. A file keeps its time of creation when it is moved.
  */
-function isOnlyCopy({ root, paths }: Snapshot, path: string, began: number): boolean {
+function isOnlyCopy({ root, paths }: Snapshot, { path, to }: FileChange, began: number): boolean {
   const file = fileAt(root, path)
   if (!file || file.since < began) return false
   const stats = lstatIfPresent(paths.resolve(path))
-  // File systems without that time give 0. A hard link has its content elsewhere too.
-  return stats !== undefined && stats.birthtimeMs > 0 && stats.birthtimeMs < began && stats.nlink === 1
+  if (!stats || stats.nlink > 1) return false // a hard link has its content elsewhere too
+  const { birthtimeMs, mtimeMs } = stats
+  // Windows gives a new file the time of creation of one that had its name a moment ago.
+  if (process.platform === 'win32' && to) return false
+  // macOS sets it back to an older time of modification, which a file from an archive gets.
+  if (process.platform === 'darwin' && birthtimeMs === mtimeMs) return false
+  return birthtimeMs > 0 && birthtimeMs < began // some file systems have no such time
 }
 
 /** Returns a function that finds the current files in the way of a change's path or of its folders. */
