@@ -1,5 +1,31 @@
-import type { AgentSession, ExtensionFactory } from '@earendil-works/pi-coding-agent'
+import type { Model } from '@earendil-works/pi-ai'
+import type { AgentSession, ExtensionFactory, SettingsManager } from '@earendil-works/pi-coding-agent'
 import type { KeptAnswer } from '../messages/message-content.ts'
+
+/** Parts of a model's context window: room for the next answer, and for the messages that a compaction keeps. */
+const ANSWER_SHARE = 1 / 4
+const KEPT_SHARE = 1 / 8
+
+/**
+ * The framework's own numbers of tokens don't depend on the model. With a window of 32,000, of which the tools alone
+ * take a third, it would compact before every step and leave no room for an answer. Numbers set by the person stay.
+ */
+export async function fitCompactionToModel(settings: SettingsManager) {
+  const { DEFAULT_COMPACTION_SETTINGS: defaults } = await import('@earendil-works/pi-coding-agent')
+  const read = settings.getCompactionSettings.bind(settings)
+  settings.getCompactionSettings = (model?: Partial<Model<string>> & Parameters<typeof read>[0]) => {
+    const set = read(model)
+    const fit = (name: 'reserveTokens' | 'keepRecentTokens', share: number) => {
+      const part = Math.floor((model?.contextWindow || Infinity) * share)
+      return set[name] === defaults[name] ? Math.min(set[name], part) : set[name]
+    }
+    return {
+      ...set,
+      reserveTokens: fit('reserveTokens', ANSWER_SHARE),
+      keepRecentTokens: fit('keepRecentTokens', KEPT_SHARE),
+    }
+  }
+}
 
 /**
  * The framework takes an answer that was cut at the length limit for a failed attempt, and drops it from the context

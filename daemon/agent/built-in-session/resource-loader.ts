@@ -5,7 +5,7 @@ import { normalizeAssistantMessage } from '../messages/assistant-thinking.ts'
 import type { AgentFolder } from './agent-folder.ts'
 import { literalPaths } from './file-tools.ts'
 import { introductionExtension } from './introduction.ts'
-import { keepCutAnswers } from './kept-context.ts'
+import { fitCompactionToModel, keepCutAnswers } from './kept-context.ts'
 import { canListSkills, projectContextFiles } from './project-resources.ts'
 import type { ResolveSkills } from './skill-catalog.ts'
 
@@ -83,7 +83,7 @@ async function readSessionSettings(workspace: string, agentDir: string) {
   const { SettingsManager } = await import('@earendil-works/pi-coding-agent')
   const stored = await projectAgentSettings(workspace, agentDir)
   const own = stored.getGlobalSettings()
-  return SettingsManager.inMemory(
+  const settings = SettingsManager.inMemory(
     {
       ...stored.getSettings(),
       shellPath: own.shellPath,
@@ -99,6 +99,8 @@ async function readSessionSettings(workspace: string, agentDir: string) {
     },
     { projectTrusted: false },
   )
+  await fitCompactionToModel(settings)
+  return settings
 }
 
 const MCP_ADAPTER = 'pi-mcp-adapter'
