@@ -11,7 +11,7 @@ import { startRecordedService } from '../support/recorded-service.ts'
 import type { TestService } from '../support/test-service.ts'
 
 /** These start agents or take the project for themselves, and then others are refused. */
-const TAKING = /\/(conversations|checkpoints|plugin-changes)\b|\/fork$/
+const TAKING = /\/(conversations|checkpoints|plugin-changes|tuning\/save)\b|\/fork$/
 /** More than a connection holds while nobody reads from it. */
 const FILM = randomBytes(8_000_000)
 const UNTIL_TOLD = `node -e "setInterval(() => fs.existsSync('enough') && process.exit(), 50)"`

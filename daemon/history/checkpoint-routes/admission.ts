@@ -120,7 +120,7 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
     writes.assertVersion(projectId, version)
     return
   }
-  // Wait before being admitted, since the closing snapshot waits for admitted requests.
+  // What a build writes must not count as the last turn's.
   if (['publish', 'build'].includes(names.at(-1)!)) await agents.turnsClosed(projectId)
   const isRead = request.method === 'GET' || READING_POSTS.has(section!)
   const route = `${request.method} ${request.routeOptions.url}`

@@ -43,7 +43,7 @@ export async function changeWorkspace<T>(
 ): Promise<T> {
   // Before taking the lock: closing a turn needs it for the snapshot.
   await services.agents.turnsClosed(projectId)
-  // Checked again under the lock. A publish is an admitted request, so the lock would wait for all of it.
+  // Checked again under the lock, which isn't taken in vain: saves are refused while it is held.
   if (services.busy(findProject(services.projects, { projectId }))) throw workBusy()
   const notifications: (() => void)[] = []
   const afterwards = (notify: () => void) => void notifications.push(notify)

@@ -89,7 +89,7 @@ test('an operation that fails after writing leaves an entry with its message', a
   expect(await readWorkspaceNotice(project)).toContain('failed after changing')
 })
 
-test('a busy project refuses at once, even while the request that makes it busy is admitted', async () => {
+test('a busy project refuses at once, even while a save is under way', async () => {
   const { project, gate, busy, change } = await setUp()
   await gate.enter(project.id, { isRead: false })
   busy.mockReturnValue(true)

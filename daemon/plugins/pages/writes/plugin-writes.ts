@@ -153,7 +153,7 @@ export class PluginWrites {
     const { writes, turnsClosed } = this.#options
     // A change made before a turn's closing snapshot would count as the turn's.
     await turnsClosed(project.id)
-    // Checked again under the lock. A publish is an admitted request, so the lock would wait for all of it.
+    // Checked again under the lock, which isn't taken in vain: saves are refused while it is held.
     if (this.busy(project)) throw new PluginChangeError(BUSY)
     return await writes.exclusive(project.id, async () => {
       if (this.busy(project)) throw new PluginChangeError(BUSY)
