@@ -147,9 +147,17 @@ export interface Partition {
 export interface HiddenPage extends Page {
   readonly size: Size
   resize(size: Size): Promise<void>
-  /** Lets the person watch it in a window. Closing that window only calls `onClose`. Without a display nothing happens. */
-  show(title: string, onClose: () => void): void
+  /** Lets the person watch it in a window. Without a display nothing happens. */
+  show(watching: Watching): void
   hide(): void
+}
+
+export interface Watching {
+  title: string
+  /** The person asked for it just now. Otherwise they may be writing, and keep the keyboard. */
+  isAsked: boolean
+  /** All that closing the window does. */
+  onClose: () => void
 }
 
 export interface PageCapture {

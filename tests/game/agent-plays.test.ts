@@ -161,12 +161,24 @@ test('the person watches the agent play, then plays and records in a window', as
   const watchState = () => expect.poll(() => page.evaluate(() => brivaltoDesktop.agentPlaytests.state()))
 
   await turn([play('open')], new Promise(() => {}))
-  const viewer = await nextWindow(() => page.getByRole('button', { name: 'Agent playing' }).click())
+  const first = await nextWindow(() => page.getByRole('button', { name: 'Agent playing' }).click())
   await windowNamed('Agent Playtest - View only')
+  await first.locator('canvas[width="1280"]').waitFor()
+  const stop = () => page.getByRole('button', { name: /^Stop/ }).first().click()
+  await stop()
+  await watchState().toEqual({ visible: true, activeSessions: 0 })
+
+  // The next window leaves the keyboard to whoever writes.
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await prompt.click()
+  const viewer = await nextWindow(() => turn([play('open')], new Promise(() => {})))
   await viewer.locator('canvas[width="1280"]').waitFor()
+  await display.xdotool('type', 'Faster')
+  await expect.poll(() => prompt.textContent()).toBe('Faster')
+  await prompt.fill('') // or "Send" stands in the place of "Stop"
   await viewer.close()
   await watchState().toEqual({ visible: false, activeSessions: 1 })
-  await page.getByRole('button', { name: /^Stop/ }).first().click()
+  await stop()
   await watchState().toEqual({ visible: false, activeSessions: 0 })
 
   const player = await nextWindow(() => page.getByRole('button', { name: 'Play in a window' }).click())

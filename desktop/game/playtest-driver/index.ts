@@ -56,7 +56,7 @@ export class DesktopPlaytestDriver implements GameUseDriver {
 
   setVisible(visible: boolean): AgentPlaytestView {
     this.#visible = visible
-    for (const { session } of this.#sessions.values()) this.#showOrHide(session)
+    for (const { session } of this.#sessions.values()) this.#showOrHide(session, true)
     this.#publish()
     return this.watchState()
   }
@@ -139,7 +139,7 @@ export class DesktopPlaytestDriver implements GameUseDriver {
     this.#publish()
     try {
       await untilAborted(session.open(this.#options.partitions, { url, viewport, networkControl }), signal)
-      this.#showOrHide(session)
+      this.#showOrHide(session, false)
       return await inspect(session, signal)
     } catch (error) {
       this.#close(session.id) // nobody was told its id
@@ -202,8 +202,8 @@ export class DesktopPlaytestDriver implements GameUseDriver {
     held.session.close()
   }
 
-  #showOrHide(session: PlaytestSession) {
-    if (this.#visible) session.show(WATCH_TITLE, () => this.setVisible(false))
+  #showOrHide(session: PlaytestSession, isAsked: boolean) {
+    if (this.#visible) session.show({ title: WATCH_TITLE, isAsked, onClose: () => this.setVisible(false) })
     else session.hide()
   }
 

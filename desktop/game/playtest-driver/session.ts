@@ -4,7 +4,7 @@ import type { SavedGameRecording } from '#shared/game/game-recording.ts'
 import type { Viewport } from '#shared/game/playtest-actions.ts'
 import { untilAborted } from '../../../daemon/core/until-aborted.ts'
 import { ignoreClosedTarget } from '../../platform/devtools.ts'
-import type { HiddenPage, Partition, Partitions } from '../../platform/index.ts'
+import type { HiddenPage, Partition, Partitions, Watching } from '../../platform/index.ts'
 import { isLocalSignInPage } from '../game-sign-in.ts'
 import { SwitchableProxy } from '../playtest-network.ts'
 import { PageJournal } from './page-journal.ts'
@@ -95,8 +95,8 @@ export class PlaytestSession {
   }
 
   /** A session that is still loading is shown once it has loaded. */
-  show(title: string, onClose: () => void) {
-    if (this.isReady) this.#page?.show(title, onClose)
+  show(watching: Watching) {
+    if (this.isReady) this.#page?.show(watching)
   }
 
   hide() {

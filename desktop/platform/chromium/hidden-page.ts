@@ -1,4 +1,4 @@
-import type { HiddenPage } from '../index.ts'
+import type { HiddenPage, Watching } from '../index.ts'
 import type { Size } from '../window.ts'
 import type { Browser } from './browser.ts'
 import type { WatchWindows } from './watch-window.ts'
@@ -34,10 +34,10 @@ export async function openHiddenPage(
       ])
       hidden.size = { width, height }
     },
-    show(title: string, onClose: () => void) {
+    show(request: Watching) {
       if (watching || !windows) return
       const { signal } = (watching = new AbortController())
-      void windows.show(hidden, title, signal).then(() => signal.aborted || onClose())
+      void windows.show(hidden, request, signal).then(() => signal.aborted || request.onClose())
     },
     hide() {
       watching?.abort()

@@ -1,10 +1,11 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { ignoreClosedTarget } from '../devtools.ts'
-import type { Partition, Partitions, Windows } from '../index.ts'
+import type { Partition, Partitions } from '../index.ts'
 import { Browser, type BrowserSetup } from './browser.ts'
 import { openHiddenPage } from './hidden-page.ts'
 import { WatchWindows } from './watch-window.ts'
+import type { ChromiumWindows } from './windows.ts'
 
 /** In a visible browser, hidden pages draw no frames; headless ones do. */
 const HEADLESS_FLAGS = [
@@ -27,7 +28,7 @@ export class ChromiumPartitions implements Partitions {
   #browser: Browser | undefined
 
   /** `windows` show a page to a person who wants to watch it. */
-  constructor(setup: BrowserSetup, folder: string, windows?: Windows) {
+  constructor(setup: BrowserSetup, folder: string, windows?: ChromiumWindows) {
     this.#windows = windows && new WatchWindows(windows)
     this.#setup = setup
     this.#profile = join(folder, 'temporary')

@@ -2,8 +2,9 @@ import { once } from 'node:events'
 import { errorMessage } from '#shared/core/error-message.ts'
 import type { WindowArea } from '#shared/desktop/bridge.ts'
 import { ignoreClosedTarget } from '../devtools.ts'
-import type { HiddenPage, Windows } from '../index.ts'
+import type { HiddenPage, Watching } from '../index.ts'
 import type { Page, Size } from '../window.ts'
+import type { ChromiumWindows } from './windows.ts'
 
 const JPEG_QUALITY = 80
 /** A window takes at most this share of the work area, so that four fit with their frames. */
@@ -21,21 +22,23 @@ const PAGE = `<!doctype html><meta name="color-scheme" content="dark">
 
 /** Shows the screencasts of headless pages, without sound or input, each in a corner of the screen. */
 export class WatchWindows {
-  #windows: Windows
+  #windows: ChromiumWindows
   #takenCorners = new Set<number>()
 
-  constructor(windows: Windows) {
+  constructor(windows: ChromiumWindows) {
     this.#windows = windows
   }
 
   /** Resolves when the window has closed; `signal` closes it. */
-  async show(source: HiddenPage, title: string, signal: AbortSignal) {
+  async show(source: HiddenPage, { title, isAsked }: Watching, signal: AbortSignal) {
     const corner = [0, 1, 2].find((free) => !this.#takenCorners.has(free)) ?? 3
     let viewer: Page | undefined
     this.#takenCorners.add(corner)
     try {
       const bounds = cornerBounds(await this.#windows.workArea(), corner, source.size)
+      const focused = isAsked ? undefined : this.#windows.focused
       const window = await this.#windows.create({ ...bounds, useContentSize: true })
+      focused?.bringForward() // the browser gives the keyboard to each new window
       viewer = window.page
       window.setTitle(title)
       await viewer.load(`data:text/html,${encodeURIComponent(PAGE)}`)

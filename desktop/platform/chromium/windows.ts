@@ -96,6 +96,11 @@ export class ChromiumWindows implements Windows {
     return window
   }
 
+  /** The one that the person writes in. */
+  get focused(): AppWindow | undefined {
+    return [...this.#windows].find(({ isFocused }) => isFocused)
+  }
+
   setAppearance(appearance: Appearance) {
     this.#appearance = appearance
     for (const window of this.#windows) this.#applyAppearance(window)

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { BrowserWindow, session, type Session, type WebFrameMain } from 'electron'
-import type { HiddenPage, PageCapture, Partitions } from '../index.ts'
+import type { HiddenPage, PageCapture, Partitions, Watching } from '../index.ts'
 import type { Size } from '../window.ts'
 import { ElectronPage, SANDBOXED } from './page.ts'
 
@@ -90,7 +90,7 @@ class HiddenWindowPage extends ElectronPage implements HiddenPage {
     this.#window.setContentSize(width, height)
   }
 
-  show(title: string, onClose: () => void) {
+  show({ title, onClose }: Watching) {
     this.#onClose = onClose
     this.#window.setTitle(title)
     this.#window.showInactive()
