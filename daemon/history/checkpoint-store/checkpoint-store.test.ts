@@ -469,7 +469,7 @@ describe('undoing a turn', () => {
     await write({ 'build/level/one': '1', 'build/edited': 'built', 'old name': '1' })
     before = await checkpoints.snapshot(project)
     const { birthtimeMs } = await stat(at('old name'))
-    const began = await vi.waitUntil(() => Date.now() > birthtimeMs && Date.now())
+    const began = await vi.waitUntil(() => Date.now() > birthtimeMs + 100 && Date.now())
     await rename(at('build/level'), at('level'))
     await rename(at('build/edited'), at('edited'))
     await rename(at('old name'), at('new name'))

@@ -25,7 +25,12 @@ export interface RecordRequest {
 export type CachedFile = Omit<RecordedFile, 'unsettled'>
 
 /** "gone" when there is no file or link any more. */
-export type FileOutcome = Omit<RecordedFile, 'since'> | 'gone' | 'unreadable'
+export type FileOutcome = FoundFile | 'gone' | 'unreadable'
+interface FoundFile {
+  file: Omit<RecordedFile, 'since'>
+  /** The time of creation; 0 where the file system has none. */
+  born: number
+}
 
 /** A file that changes while it is read is retried this many times. */
 const READ_ATTEMPTS = 3
@@ -79,14 +84,19 @@ async function recordFile(
     const unsettled = changedMs(stats) > started - UNSETTLED_MS
     if (known?.mode === mode && sameFile(known.signature, stats)) {
       const stored = await objects.verified(store, known.oid, 'blob', known.object)
-      if (stored.present) return { mode, oid: known.oid, signature, unsettled, object: stored.signature }
+      if (stored.present) {
+        const file = { mode, oid: known.oid, signature, unsettled, object: stored.signature }
+        return { file, born: stats.birthtimeMs }
+      }
     }
     const isLast = attempt === READ_ATTEMPTS
     const oid = await storeContent(store, path, stats, isLast)
     const after = look(path)
     // A large file was read twice with the same hash, which proves that it didn't change.
     const heldStill = stats.size > BUFFERED_BYTES || sameFile(stats, after)
-    if (oid && (heldStill || isLast)) return { mode, oid, signature, unsettled }
+    if (oid && (heldStill || isLast)) {
+      return { file: { mode, oid, signature, unsettled }, born: stats.birthtimeMs }
+    }
     stats = after
   }
 }

@@ -10,7 +10,7 @@ import { type ChangedEntries, changedEntries } from './changed-entries.ts'
 import { excluded, type GitignoreRules, isTemporaryName } from './coverage.ts'
 import { all } from './limiter.ts'
 import { type RecordRequest, sourceOutcome } from './record-files.ts'
-import { allFolders, folderAt, type RecordedFile, type RecordedFolder } from './recorded-folder.ts'
+import { allFolders, folderAt, type RecordedFolder } from './recorded-folder.ts'
 import { ALWAYS_CHANGED, FILE_KIND, FOLDER_KIND, LINK_KIND, NOT_LOOKED_AT } from './scan-entries.ts'
 import type { StatCache } from './stat-cache.ts'
 import type { StoreTools } from './store-tools.ts'
@@ -225,16 +225,21 @@ class WorkspaceWalk {
       const { name } = changed[index]!
       if (outcome === 'unreadable') folder.unreadable.push(name)
       else if (outcome !== 'gone') {
-        folder.files.set(name, { ...outcome, since: this.#since(outcome.signature, before?.files.get(name)) })
+        const { file, born } = outcome
+        const earlier = before?.files.get(name)
+        const isSameFile = earlier?.signature.ino === file.signature.ino
+        const since = isSameFile ? earlier.since : this.#since(file.signature, born)
+        folder.files.set(name, { ...file, since })
       }
     })
   }
 
   /** A file keeps its inode when it is renamed, and is found under its earlier name. */
-  #since({ ino }: FileSignature, before: RecordedFile | undefined): number {
-    if (before?.signature.ino === ino) return before.since
-    this.#knownSince ??= sinceByInode(this.#options.known)
-    return this.#knownSince.size === 0 ? 0 : (this.#knownSince.get(ino) ?? this.#options.started)
+  #since({ ino }: FileSignature, born: number): number {
+    const { known, started } = this.#options
+    if (known.written !== undefined && born > known.written) return started
+    this.#knownSince ??= sinceByInode(known)
+    return this.#knownSince.size === 0 ? 0 : (this.#knownSince.get(ino) ?? started)
   }
 
   async #recordFolder(path: string, folder: RecordedFolder, name: string, before?: RecordedFolder) {
@@ -275,10 +280,11 @@ class WorkspaceWalk {
 }
 
 function sinceByInode({ last, files }: StatCache): Map<number, number> {
-  const known = last
-    ? Array.from(allFolders(last)).flatMap(([, folder]) => [...folder.files.values()])
-    : files.values()
-  return new Map(Array.from(known, ({ signature, since }) => [signature.ino, since]))
+  const known = new Map<number, number>()
+  for (const { signature, since } of files.values()) known.set(signature.ino, since)
+  for (const [, folder] of last ? allFolders(last) : [])
+    for (const { signature, since } of folder.files.values()) known.set(signature.ino, since)
+  return known
 }
 
 function kindOf(entry: Dirent): number {

@@ -26,6 +26,8 @@ export interface StatCache {
   last?: RecordedFolder
   /** What each file was stored as, by path, when there is no `root`. */
   files: Map<string, CachedFile>
+  /** When this was stored, in milliseconds. */
+  written?: number
 }
 
 interface Kept {
@@ -52,11 +54,14 @@ export class StatCaches {
     const path = join(store, STAT_CACHE_FILE)
     const stats = lstatIfPresent(path)
     if (!stats) return { files: new Map() }
+    const written = stats.mtimeMs
     const kept = this.#kept.get(store)
-    if (!kept || !sameFile(kept.file, stats)) return { files: await readStatCache(path) }
+    if (!kept || !sameFile(kept.file, stats)) return { files: await readStatCache(path), written }
     const isWhole = (await this.#threads.run('objectFolders', store)) === kept.objectFolders
     const last = kept.root
-    return isWhole ? { root: last, last, files: new Map() } : { last, files: settledFiles(last) }
+    return isWhole
+      ? { root: last, last, files: new Map(), written }
+      : { last, files: settledFiles(last), written }
   }
 
   /** Call this once everything of the snapshot is stored. Nobody has to wait for it. */

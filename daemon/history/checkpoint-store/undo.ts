@@ -303,6 +303,9 @@ async function planStep(
   }
 }
 
+/** The times of new files are those of the system's last clock tick. */
+const FILE_CLOCK_LAG = 100
+
 /**
  * Whether a file existed before the range began, but was in no snapshot then: it was moved here from an ignored folder,
  * or from outside the project. A file keeps its time of creation when it is moved.
@@ -317,7 +320,7 @@ function isOnlyCopy({ root, paths }: Snapshot, { path, to }: FileChange, began: 
   if (process.platform === 'win32' && to) return false
   // macOS sets it back to an older time of modification, which a file from an archive gets.
   if (process.platform === 'darwin' && birthtimeMs === mtimeMs) return false
-  return birthtimeMs > 0 && birthtimeMs < began // some file systems have no such time
+  return birthtimeMs > 0 && birthtimeMs < began - FILE_CLOCK_LAG // some file systems have no such time
 }
 
 /** Returns a function that finds the current files in the way of a change's path or of its folders. */
