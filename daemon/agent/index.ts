@@ -71,7 +71,7 @@ interface Needs extends ManagerHooks {
     onHome: (locale: InterfaceLocale) => Promise<ComposerPlugin[]>
     homeSkills: ResolveSkills
   }
-  agentWork: Pick<AgentWork, 'callStarts' | 'callEnds' | 'callStarted' | 'callEnded' | 'runOver'>
+  agentWork: Pick<AgentWork, 'callStarts' | 'callEnds' | 'runOver'>
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
   nameProject: MessageIntakeServices['nameProject']
   startPreview: MessageIntakeServices['startPreview']
@@ -156,8 +156,8 @@ export function createAgentServices(needs: Needs) {
       agentWork.runOver(projectId)
       runningTurns.closed(conversationId)
     },
-    onCallStarted: (...call) => void agentWork.callStarted(...call),
-    onCallEnded: (...call) => void agentWork.callEnded(...call),
+    onCallStarted: (...call) => void agentWork.callStarts(...call, true),
+    onCallEnded: (...call) => void agentWork.callEnds(...call),
     createSession: sessionFactory(sessionServices),
     openFile: async (project, { summary }) => {
       const conversation = await conversations.get(project, summary.id)

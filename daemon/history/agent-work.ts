@@ -5,6 +5,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { parents } from '../core/files/slash-path.ts'
 import { withWriteWatcher, type WriteWatcher } from '../core/files/watched-writes.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
+import { settlesWithin } from '../core/settles-within.ts'
 import type { TurnRange } from './checkpoint-extension.ts'
 import type { FileChange, FileSide } from './checkpoint-store/compare.ts'
 import type { CheckpointStore } from './checkpoint-store/index.ts'
@@ -47,6 +48,8 @@ interface Run {
  * heard of the call.
  */
 const REPORT_DELAY = 500
+/** Of a mark that takes longer, because a tool wrote huge files, the agent waits no more than this. */
+const LONGEST_WAIT = 2_000
 /** Requests that an agent's own tools send: through a plugin's page, or to start another turn. */
 const AGENT_SECTIONS = new Set(['conversations', 'plugin-files'])
 
@@ -100,35 +103,25 @@ export class AgentWork {
     if (run) run.isOver = true
   }
 
-  /** Call before a tool of the built-in agent runs, which waits for this. */
-  async callStarts(projectId: string, callId: string, tool: string): Promise<void> {
+  /**
+   * A tool is about to run, and waits for this for a moment. An outside agent doesn't wait: its call `isReported`, and may
+   * have begun some time ago.
+   */
+  async callStarts(projectId: string, callId: string, tool: string, isReported = false): Promise<void> {
     const run = this.#runs.get(projectId)
-    if (!run || !this.#mayWrite(tool)) return
-    run.calls.add(callId)
-    if (run.calls.size === 1) await this.#mark(run, 'other')
+    const mayWrite = this.#mayWrite(tool)
+    // What an outside agent reads, it may change so soon that the next mark comes too late.
+    if (!run || !(mayWrite || isReported)) return
+    const isFirst = run.calls.size === 0
+    if (mayWrite) run.calls.add(callId)
+    const begunBy = isReported ? Date.now() - REPORT_DELAY : undefined
+    if (isFirst) await settlesWithin(this.#mark(run, 'other', begunBy), LONGEST_WAIT)
   }
 
-  /** Call when the tool has run; the agent goes on after this. */
   async callEnds(projectId: string, callId: string): Promise<void> {
     const run = this.#runs.get(projectId)
-    if (run?.calls.delete(callId) && run.calls.size === 0) await this.#mark(run, 'agent')
-  }
-
-  /** An outside agent has begun a call some time ago. */
-  async callStarted(projectId: string, callId: string, tool: string): Promise<void> {
-    const run = this.#runs.get(projectId)
-    if (!run) return
-    const isFirst = run.calls.size === 0
-    if (this.#mayWrite(tool)) run.calls.add(callId)
-    // Also before a call that only reads: what it reads may be changed so soon that the next mark comes too late.
-    if (isFirst) await this.#mark(run, 'other', { since: Date.now() - REPORT_DELAY, author: 'agent' })
-  }
-
-  /** An outside agent has ended a call, and goes on meanwhile. */
-  async callEnded(projectId: string, callId: string): Promise<void> {
-    const run = this.#runs.get(projectId)
     if (!run?.calls.delete(callId) || run.calls.size > 0) return
-    await this.#mark(run, 'agent', { since: Date.now(), author: 'other' })
+    await settlesWithin(this.#mark(run, 'agent'), LONGEST_WAIT)
   }
 
   /**
@@ -173,10 +166,10 @@ export class AgentWork {
   }
 
   /**
-   * Marks are taken one after the other. One that fails leaves its time to the next. `late` is the author of what changed
-   * from some time on, when the mark is taken late.
+   * Marks are taken one after the other, and one that fails leaves its time to the next. What changed after `begunBy` may
+   * be of a call that had begun by then.
    */
-  #mark(run: Run, author: Author, late?: { since: number; author: Author }): Promise<void> {
+  #mark(run: Run, author: Author, begunBy?: number): Promise<void> {
     run.last = run.last.then(async () => {
       const previous = run.marks.at(-1)
       const began = performance.now()
@@ -184,10 +177,10 @@ export class AgentWork {
         const commit = await this.#store.snapshot(run.project)
         const ended = performance.now()
         addMark(run, { commit, author, began, ended })
-        if (!late || !previous || previous.commit === commit) return
+        if (begunBy === undefined || !previous || previous.commit === commit) return
         for (const { path } of await this.#store.changes(run.project, previous.commit, commit))
-          if (await hasChangedSince(join(run.project.workspacePath, path), late.since))
-            run.writes.push({ path, author: late.author, at: ended })
+          if (await hasChangedSince(join(run.project.workspacePath, path), begunBy))
+            run.writes.push({ path, author: 'agent', at: ended })
       } catch {
         run.missed ||= author === 'agent'
       }

@@ -16,8 +16,9 @@ import { startTestService, type TestService } from '../support/test-service.ts'
 
 const TURNS = Number(process.env.TEST_TURNS ?? 6)
 const SEED = Number(process.env.TEST_SEED ?? Date.now() % 1_000_000)
-/** Files that both the agent and the person change. */
+/** Files that both the agent and the person change, besides the board. */
 const SHARED = ['player.js', 'level.js']
+const BOARD = 'canvas/boards/main.json'
 
 const run = promisify(execFile)
 
@@ -51,6 +52,15 @@ test.skipIf(process.platform === 'win32')(
         },
         async () => {
           await somethingElse()
+          const edits = [
+            { op: 'add', type: 'text', id: `agent-${turn}`, data: { text: '', instruction: '' } },
+          ]
+          const drawing = { name: 'canvas_edit', args: { edits } }
+          const picture = { name: 'generate_image', args: { prompt: `Picture ${turn}` } }
+          return { calls: [pick([drawing, picture, { name: 'read', args: { path: SHARED[0] } }])] }
+        },
+        async () => {
+          await somethingElse()
           return { calls: [{ name: 'bash', args: { command } }] }
         },
         async () => {
@@ -71,7 +81,7 @@ test.skipIf(process.platform === 'win32')(
       const undo = `/conversations/${id}/checkpoints/${checkpointId}/undo`
       const refused = await person.send<{ conflicts?: string[] }>('POST', undo, {})
       const asked = refused.conflicts ?? []
-      expect(SHARED).toEqual(expect.arrayContaining(asked))
+      expect([...SHARED, BOARD]).toEqual(expect.arrayContaining(asked))
       if (refused.status === 409) {
         const answer = pick([{ conflicts: 'keep' }, { conflicts: 'overwrite', expected: asked }])
         expect(await person.send('POST', undo, answer)).toMatchObject({ status: 200 })
@@ -91,8 +101,10 @@ class SecondPerson {
   readonly #service: TestService
   readonly #project: ProjectRecord
   readonly #files = new Map<string, string | undefined>()
-  readonly #nodes = new Set<string>()
-  readonly #pictures = new Set<string>()
+  /** The nodes on the board, and whether each has a picture. */
+  readonly #nodes = new Map<string, boolean>()
+  /** Nodes of the agent that an undo kept, after it had asked. */
+  readonly #leftToAgent = new Set<string>()
   #count = 0
   #version = '0'
 
@@ -147,7 +159,7 @@ class SecondPerson {
     }
   }
 
-  /** Everything is as this person left it, but for the files that the person was asked about. */
+  /** Everything is as this person left it, without the agent's work, but for the files that an undo asked about. */
   async check(asked: string[]) {
     for (const path of asked) this.#files.delete(path)
     const found = await Promise.all(
@@ -158,10 +170,15 @@ class SecondPerson {
       'GET',
       '/canvas/boards/main',
     )
-    const drawn = new Map(detail.board.nodes.map((each) => [each.id, each]))
-    const isAsked = asked.some((path) => path.startsWith('canvas/'))
-    expect([...this.#nodes].filter((id) => !isAsked && !drawn.has(id))).toEqual([])
-    expect([...this.#pictures].filter((id) => !isAsked && !drawn.get(id)?.data.assetId)).toEqual([])
+    const drawn = new Map(detail.board.nodes.map((each) => [each.id, Boolean(each.data.assetId)]))
+    const lost = Array.from(this.#nodes).filter(
+      ([id, hasPicture]) => !drawn.has(id) || hasPicture > drawn.get(id)!,
+    )
+    const isOthers = (id: string) => !this.#nodes.has(id) && !this.#leftToAgent.has(id)
+    const others = [...drawn.keys()].filter(isOthers)
+    if (!asked.includes(BOARD)) return expect({ lost, others }).toEqual({ lost: [], others: [] })
+    for (const [id] of lost) this.#nodes.delete(id)
+    for (const id of others) this.#leftToAgent.add(id)
   }
 
   async send<Answer>(method: string, path: string, body?: object) {
@@ -176,7 +193,7 @@ class SecondPerson {
   async #draw(id: string, type: 'text' | 'image') {
     const ops = [{ op: 'add-node', node: node(id, type, type === 'image' ? { prompt: id } : {}) }]
     expect(await this.send('POST', '/canvas/boards/main/ops', { ops })).toMatchObject({ status: 200 })
-    this.#nodes.add(id)
+    this.#nodes.set(id, false)
   }
 
   async #order(id: string) {
@@ -188,7 +205,7 @@ class SecondPerson {
       return jobs.find((each) => each.id === job.id)?.status
     }
     await expect.poll(status, { timeout: 30_000 }).toBe('succeeded')
-    this.#pictures.add(id)
+    this.#nodes.set(id, true)
   }
 
   async #save(path: string) {
