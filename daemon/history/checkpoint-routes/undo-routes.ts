@@ -174,10 +174,11 @@ async function undoFiles(
       : pending
 
     const mayDiffer = Object.keys(waiting).length > 0 || (!isReapply && changed.size > 0)
-    const remaining = mayDiffer ? await countRemaining(store, project, range, kept, await now()) : 0
-    const files = { ...result, kept: remaining, conflicts: kept, reapply: waiting }
-    record(files)
-    resolve(files)
+    const files = { kept, undone: isReapply ? [] : result.changed }
+    const remaining = mayDiffer ? await countRemaining(store, project, range, files, await now()) : 0
+    const recorded = { ...result, kept: remaining, conflicts: kept, reapply: waiting }
+    record(recorded)
+    resolve(recorded)
   })
   return await undoneFiles
 }
@@ -205,10 +206,11 @@ async function countRemaining(
   store: CheckpointStore,
   project: ProjectRecord,
   range: TurnRange,
-  kept: string[],
+  { kept, undone }: { kept: string[]; undone: string[] },
   now: string,
 ): Promise<number> {
-  const differing = await differingPaths(store, project, range.before, now)
+  // A list that was joined, or a file that a server writes again, differs and is undone all the same.
+  const differing = (await differingPaths(store, project, range.before, now)).difference(new Set(undone))
   const turn = await store.diff(project, range.before, range.after)
   const remaining = turn.filter(({ path }) => kept.includes(path) || differing.has(path))
   return remaining.filter(({ path }) => !isNeverConflict(path)).length

@@ -8,28 +8,23 @@ const checkpoints = new CheckpointStore()
 
 type Files = Record<string, string | undefined>
 
+const json = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`
+
 /** An index with a board and a document for each letter. */
 const index = (boards: string, documents: string, main = documents[0]) => ({
-  'canvas/index.json': `${JSON.stringify(
-    {
-      version: 1,
-      boards: Array.from(boards).map((id) => ({ id, name: id })),
-      documents: Array.from(documents).map((id) => ({ id, title: id })),
-      ...(main && { mainDocumentId: main }),
-    },
-    null,
-    2,
-  )}\n`,
+  'canvas/index.json': json({
+    version: 1,
+    boards: Array.from(boards).map((id) => ({ id, name: id })),
+    documents: Array.from(documents).map((id) => ({ id, title: id })),
+    ...(main && { mainDocumentId: main }),
+  }),
 })
 const board = (id: string, text = 'agent') => ({ [`canvas/boards/${id}.json`]: text })
 const doc = (id: string, text = 'agent') => ({ [`canvas/documents/${id}.md`]: text })
-const assets = (...names: string[]) => ({
-  '.brivalto/assets.json': `${JSON.stringify(
-    { version: 2, assets: Object.fromEntries(names.map((name) => [name, { name, path: picture(name) }])) },
-    null,
-    2,
-  )}\n`,
-})
+const assets = (...names: string[]) => {
+  const records = names.map((name) => [name, { name, path: picture(name) }])
+  return { '.brivalto/assets.json': json({ version: 2, assets: Object.fromEntries(records) }) }
+}
 const picture = (name: string) => `.brivalto/media/${name}.png`
 const media = (name: string) => ({ [picture(name)]: name })
 
@@ -78,6 +73,16 @@ test.each<{ case: string; before?: Files; turn: Files; since: Files; asks?: stri
       ...assets('sun', 'cat'),
       ...media('sun'),
       ...media('cat'),
+    },
+  },
+  {
+    case: 'a later document has an empty board to open the canvas with',
+    turn: { ...index('a', 'd'), ...board('a', json({ id: 'a', nodes: [{}], edges: [] })), ...doc('d') },
+    since: { ...index('a', 'de'), ...doc('e', 'mine') },
+    undone: {
+      ...index('a', 'e', ''),
+      ...board('a', json({ id: 'a', nodes: [], edges: [] })),
+      ...doc('e', 'mine'),
     },
   },
   {

@@ -1,13 +1,16 @@
 import { isDeepStrictEqual } from 'node:util'
 import { CANVAS_INDEX_FILE } from '#shared/canvas/canvas-document.ts'
+import { parseJson } from '#shared/core/parse-json.ts'
+import { isRecord } from '#shared/core/record.ts'
 import {
   ASSET_METADATA_FILE,
   ASSET_PREVIEWS_DIRECTORY,
   PROJECT_MEDIA_DIRECTORY,
 } from '#shared/projects/project-layout.ts'
 import { isUnder } from '../../core/files/slash-path.ts'
+import { readObject } from '../checkpoint-objects/read.ts'
 import { writeObjectAtOnce } from '../checkpoint-objects/write.ts'
-import { type FileChange, storedFile, type StoredSnapshot } from './compare.ts'
+import { type FileChange, type FileSide, storedFile, type StoredSnapshot } from './compare.ts'
 import { joinLists, readList } from './file-lists.ts'
 import { allFolders, fileAt, folderAt } from './recorded-folder.ts'
 import type { Snapshot } from './snapshot.ts'
@@ -48,11 +51,12 @@ export async function undoCanvas(undo: CanvasUndo): Promise<{ changes: FileChang
     ['canvas', PROJECT_MEDIA_DIRECTORY, ASSET_PREVIEWS_DIRECTORY].some((folder) => isUnder(path, folder)) ||
     mediaPaths.has(path)
 
-  const isLeft = kept.some(isPart) || leavesNoBoard(current, changes)
+  const isLeft = kept.some(isPart)
   const left = changes.filter(({ path, to }) => isLeft && !to && isPart(path) && !isFileList(path))
   const remaining = new Map(
     changes.filter((change) => !left.includes(change)).map((change) => [change.path, change]),
   )
+  if (leavesNoBoard(current, remaining.values())) await keepEmptyBoard(undo, remaining)
   await changeLists(undo, remaining)
   return {
     changes: [...remaining.values()],
@@ -61,7 +65,7 @@ export async function undoCanvas(undo: CanvasUndo): Promise<{ changes: FileChang
 }
 
 /** Whether files of the canvas would be left without a board: such a canvas can't be opened. */
-function leavesNoBoard({ root }: Snapshot, changes: FileChange[]): boolean {
+function leavesNoBoard({ root }: Snapshot, changes: Iterable<FileChange>): boolean {
   const canvas = folderAt(root, 'canvas')
   const staying = new Set<string>()
   for (const [folder, { files }] of canvas ? allFolders(canvas, 'canvas') : [])
@@ -71,7 +75,40 @@ function leavesNoBoard({ root }: Snapshot, changes: FileChange[]): boolean {
     else if (isUnder(path, 'canvas')) staying.add(path)
   }
   const paths = [...staying].filter((path) => !isNeverConflict(path))
-  return paths.length > 0 && !paths.some((path) => isUnder(path, 'canvas/boards'))
+  return paths.length > 0 && !paths.some(isBoard)
+}
+
+async function keepEmptyBoard({ store, tools }: CanvasUndo, changes: Map<string, FileChange>): Promise<void> {
+  const removed = [...changes.values()].find(({ path, from }) => isBoard(path) && from)
+  if (!removed) return
+  const board = await readBoard(store, removed.from)
+  if (!board || board.nodes.length === 0) changes.delete(removed.path)
+  else {
+    const to = await storeJson({ ...board, nodes: [], edges: [] }, store, tools)
+    changes.set(removed.path, { ...removed, to })
+  }
+}
+
+/** Whether a board has no nodes, so that nobody's work is lost with it. */
+export async function isEmptyBoard(
+  store: string,
+  path: string,
+  file: FileSide | undefined,
+): Promise<boolean> {
+  return isBoard(path) && (await readBoard(store, file))?.nodes.length === 0
+}
+
+function isBoard(path: string): boolean {
+  return isUnder(path, 'canvas/boards')
+}
+
+/** `undefined` when it can't be read. */
+async function readBoard(
+  store: string,
+  file: FileSide | undefined,
+): Promise<{ nodes: unknown[] } | undefined> {
+  const board = file && parseJson((await readObject(store, file.oid, 'blob')).toString('utf8'))
+  return isRecord(board) && Array.isArray(board.nodes) ? { ...board, nodes: board.nodes } : undefined
 }
 
 async function changeLists(
@@ -101,8 +138,11 @@ async function changeLists(
       changes.delete(path)
       continue
     }
-    const text = Buffer.from(`${JSON.stringify(joined, null, 2)}\n`)
-    const oid = await writeObjectAtOnce(store, 'blob', text, tools.objects)
-    changes.set(path, { ...change, to: { oid, mode: '100644' } })
+    changes.set(path, { ...change, to: await storeJson(joined, store, tools) })
   }
+}
+
+async function storeJson(content: object, store: string, { objects }: StoreTools): Promise<FileSide> {
+  const text = Buffer.from(`${JSON.stringify(content, null, 2)}\n`)
+  return { oid: await writeObjectAtOnce(store, 'blob', text, objects), mode: '100644' }
 }

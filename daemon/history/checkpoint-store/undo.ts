@@ -9,7 +9,7 @@ import {
   readUnfinished,
   verifyUnchanged,
 } from './apply.ts'
-import { isFileList, isNeverConflict, undoCanvas } from './canvas-undo.ts'
+import { isEmptyBoard, isFileList, isNeverConflict, undoCanvas } from './canvas-undo.ts'
 import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
 import { all } from './limiter.ts'
 import { UNREADABLE } from './record-files.ts'
@@ -278,7 +278,9 @@ async function planStep(
   const inRange = new Set(pathsOf(range.changes).filter((path) => !scope || scope.has(path)))
   const wanted = back.changes.filter(({ path }) => inRange.has(path))
   const onlyCopies = pathsOf(wanted.filter((change) => isOnlyCopy(current, change, began)))
-  const edited = pathsOf(since.changes).filter((path) => !isNeverConflict(path))
+  const edited: string[] = []
+  for (const { path, to } of since.changes)
+    if (!isNeverConflict(path) && !(await isEmptyBoard(store, path, to))) edited.push(path)
   const asked = new Set([...edited, ...onlyCopies, ...busy])
   const obstaclesOf = findObstacles(back.changes.filter(({ from }) => from))
 
