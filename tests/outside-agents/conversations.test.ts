@@ -358,6 +358,32 @@ test('a message whose checkpoint fails never reaches the agent, and comes back a
   expect(agent.turns).toEqual([])
 })
 
+test('an edit replaces the message that it names, whether or not the agent has had it', async () => {
+  const { service } = await start()
+  const chat = await startConversation(service, LISTED_MODEL)
+  await chat.turn('Make a fox')
+  const snapshot = vi.spyOn(HistoryUpkeep.prototype, 'snapshot').mockRejectedValue(new Error('Disk full'))
+  const { turnId } = await chat.send('Make a hair')
+  await chat.finished()
+  snapshot.mockRestore()
+  // The failure isn't the first turn's.
+  expect((await chat.view()).turns.map(({ status }) => status)).toEqual(['completed', 'failed'])
+
+  const edit = async (named: string, prompt: string) => {
+    const body = { turnId: named, prompt }
+    const route = 'POST /projects/:projectId/conversations/:conversationId/revise-last'
+    const edited = await service.call(route, { params: chat.params, body })
+    await chat.finished()
+    return edited.turnId
+  }
+  const messages = async () =>
+    (await chat.view()).turns.flatMap((turn) => itemsOf(turn, 'userMessage').map(({ text }) => text))
+  const hare = await edit(turnId, 'Make a hare')
+  expect(await messages()).toEqual(['Make a fox', 'Make a hare'])
+  await edit(hare, 'Make a hound')
+  expect(await messages()).toEqual(['Make a fox', 'Make a hound'])
+})
+
 test("a message can name the project's own Skills", async () => {
   const { service, agent } = await start()
   const chat = await startConversation(service, LISTED_MODEL)

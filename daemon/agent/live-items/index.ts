@@ -169,7 +169,8 @@ export class LiveItems {
   }
 
   #saveError(turn: ActiveTurn, error: AgentError) {
-    const entry = { version: 1, error, ...(!turn.userMessageStarted && { beforeUserMessage: true }) }
+    const isBefore = !turn.userMessageStarted || turn.isUnstored
+    const entry = { version: 1, error, ...(isBefore && { beforeUserMessage: true }) }
     try {
       this.session(turn)?.sessionManager.appendCustomEntry(AGENT_ERROR_ENTRY, entry)
     } catch (failure) {
