@@ -1,5 +1,4 @@
 import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
-import { LIMIT_RESUME_PROMPT } from '#shared/agent/limit-resume.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import {
   answerApproval,
@@ -15,10 +14,12 @@ import {
   scheduleMessage,
   steerQueuedPrompt,
 } from '../../client/requests/conversations.ts'
+import { t } from '../../i18n/translate.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy, isConnected, isRevisionDisabled, runningTurn } from '../window/window-values.ts'
+import '../timeline/texts.ts'
 
 // The person's actions on a conversation besides new messages. Each resolves to true when the service accepted it; the
 // composer shows a refusal.
@@ -86,7 +87,7 @@ export function reviseLast(projectWindow: ProjectWindow, turnId: string, prompt:
 export function retryTurn(projectWindow: ProjectWindow, turn: ShownTurn) {
   if (!hasWorked(turn)) return reviseLast(projectWindow, turn.id, messageText(turn))
   return runAgain(projectWindow, (projectId, conversationId, mode) =>
-    postTurn(projectId, conversationId, { prompt: LIMIT_RESUME_PROMPT, mode }),
+    postTurn(projectId, conversationId, { prompt: t('timeline.goOn'), mode }),
   )
 }
 

@@ -34,6 +34,7 @@ addTexts({
     editorContext: ['Sent along', '随附内容'],
     fromAgent: ['Answer of the agent', 'Agent 的回答'],
     fromPerson: ['Your message', '你的消息'],
+    goOn: ['Continue where you left off.', '请从中断的地方继续。'],
     noAnswer: [
       'The model answered with nothing. Send the message again, or choose another model.',
       '模型没有给出任何回答。请重新发送消息，或选择其他模型。',
