@@ -7,9 +7,14 @@ import { AgentRefusal, CLOSING } from './refusal.ts'
 
 /** A conversation's latest message. Windows that saw it being sent know it by the id of its turn. */
 type LastMessage =
-  | { turnId: string; entryId: string }
+  | { turnId: string; entryId: string; unsent?: undefined }
   /** The conversation never stored it, so only this copy has what went along with it. */
-  | { turnId: string; unsent: TurnMessage }
+  | {
+      turnId: string
+      unsent: TurnMessage
+      /** The message in whose place it was to come. */
+      entryId?: string
+    }
 
 /**
  * Which conversations are running, and what blocks others. Keyed by conversation unless noted. Check and change it

@@ -81,6 +81,21 @@ test('a message that never reached the conversation is edited without touching t
   expect(kept.slice(-4)).toEqual(['Thrid', 'Third', `forget ${stopped.turnId}`, `forget ${sent.turnId}`])
 })
 
+test('an edit that was stopped before it was sent has replaced nothing, and still can', async () => {
+  await using talk = await startTalk([{ text: 'Three.' }])
+  const { agents, project, conversation, published } = talk
+  const edit = (turnId: string, prompt: string) =>
+    agents.rewind.reviseLast(project, conversation, { turnId, prompt }, async (file) => file)
+  const second = published.findLast(({ type }) => type === 'agent.started')!.turnId!
+  const stopped = await edit(second, 'Thrid')
+  await agents.cancel(project.id, conversation.summary.id, stopped.turnId)
+  expect(await stopped.result).toBe('cancelled')
+  expect(await talk.texts()).toEqual(['First', 'One.', 'Second', 'Two.'])
+
+  expect(await (await edit(stopped.turnId, 'Third')).result).toBe('completed')
+  expect(await talk.texts()).toEqual(['First', 'One.', 'Third', 'Three.'])
+})
+
 test('a restore takes files and conversation back together', async () => {
   await using talk = await startTalk([{ text: 'Again.' }])
   const { agents, project, conversation, checkpoints } = talk

@@ -24,7 +24,7 @@ import type { MessageQueue } from './message-queue.ts'
 import type { AgentManagerOptions } from './options.ts'
 import { AgentRefusal, CLOSING, PUTTING_BACK } from './refusal.ts'
 import type { SessionPool } from './session-pool.ts'
-import type { SentMessage, TurnRunner } from './turn-runner.ts'
+import type { NewMessage, SentMessage, TurnRunner } from './turn-runner.ts'
 
 /** No checkpoint with this id lies on the conversation's branch. */
 export class CheckpointNotFoundError extends Error {
@@ -81,28 +81,28 @@ export class Rewind {
     let hasMoved = false
     try {
       const latest = state.lastMessages.get(key)
-      const sent = latest?.turnId === turnId ? latest : { entryId: turnId }
-      if ('unsent' in sent) {
-        const message = await revised(sent.unsent, prompt, validate)
-        const started = runner.start(project, conversation, { ...message, mode })
+      const { entryId, unsent } = latest?.turnId === turnId ? latest : { entryId: turnId }
+      const start = (message: NewMessage, edit?: { left: SessionEntry[] }) => {
+        const started = runner.start(project, conversation, { ...message, mode }, edit)
         void started.kept?.then(
-          () => options.waitingMessages.forget(turnId),
+          () => unsent && options.waitingMessages.forget(turnId),
           () => {}, // the run reports it, and the former text stays
         )
         return started
       }
+      if (unsent && !entryId) return start(await revised(unsent, prompt, validate))
 
       const { session } = await sessions.get(project, conversation)
       const left = session.sessionManager.getBranch()
       const last = lastUserPrompt(left)
-      if (last?.id !== sent.entryId) throw new AgentRefusal('Only the last message can be edited')
-      const message = await revised(last, prompt, validate)
+      if (!last || last.id !== entryId) throw new AgentRefusal('Only the last message can be edited')
+      const message = await revised(unsent ?? last, prompt, validate)
       if (!session.navigateTree) throw new AgentRefusal('The current agent session cannot edit messages')
 
       hasMoved = true
       const { cancelled } = await session.navigateTree(last.id, { summarize: false })
       if (cancelled) throw new AgentRefusal('Message edit was cancelled')
-      return runner.start(project, conversation, { ...message, mode }, { left })
+      return start(message, { left })
     } catch (error) {
       // The file is unchanged but the session's leaf has moved, so the session must not be reused.
       if (hasMoved && !state.turns.has(key)) void sessions.release(key)

@@ -2,9 +2,9 @@ import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { missingTurnEnds, TURN_END_ENTRY, type StoredTurnEnd } from '../../history/checkpoint-extension.ts'
-import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
+import { lastUserPrompt } from '../conversations/last-user-prompt.ts'
 import type { ActiveTurn } from './active-turn.ts'
 import type { LiveState } from './live-state.ts'
 import type { MessageQueue } from './message-queue.ts'
@@ -13,6 +13,7 @@ import type { SessionPool } from './session-pool.ts'
 
 /** Enough for the snapshot of a turn that wrote more than a gigabyte. */
 const CLOSING_LIMIT = 30_000
+const EDIT_WITHDRAWN_ENTRY = 'brivalto-edit-withdrawn'
 const NOT_SAVED = 'Could not save where the turn ended'
 
 interface RunEndParts {
@@ -78,17 +79,17 @@ export class RunEnd {
     const key = conversationKey(projectId, conversationId)
     if (state.turns.get(key) !== turn) return
 
-    this.#keepLeftBranch(turn)
     const ends = await this.#turnEnds(turn)
     // No `await` here: whoever sees the turn gone must find its ends in the file.
     this.#record(turn, ends)
+    this.#withdrawEdit(turn)
     state.turns.delete(key)
     options.onRunClosed(projectId, conversationId)
 
     if (!turn.userMessageStarted || turn.isUnstored) {
       const { prompt, mentions, references, images, attachments, uploads, attachmentContext } = turn
       const unsent = { prompt, mentions, references, images, attachments, uploads, attachmentContext }
-      state.lastMessages.set(key, { turnId, unsent })
+      state.lastMessages.set(key, { turnId, unsent, entryId: turn.left && lastUserPrompt(turn.left)?.id })
       options.waitingMessages.giveBack(turnId)
     }
     if (!state.closing) this.#announceEnd(turn, outcome, ends)
@@ -102,15 +103,21 @@ export class RunEnd {
     sessions.flush(projectId)
   }
 
-  /** When an edit fails before its new message starts, the old branch's turn ends still have to be copied over. */
-  #keepLeftBranch(turn: ActiveTurn) {
-    const session = this.#parts.sessions.loaded(conversationKey(turn.projectId, turn.conversationId))?.session
+  /** An edit whose message was never stored has replaced nothing: the conversation goes back to where it was. */
+  #withdrawEdit({ projectId, conversationId, left }: ActiveTurn) {
+    const { sessions, options } = this.#parts
+    const key = conversationKey(projectId, conversationId)
+    const file = sessions.loaded(key)?.session.sessionManager
+    const end = left?.at(-1)
+    if (!file || !end) return
     try {
-      if (turn.left && session) carryTurnEnds(session.sessionManager, turn.left, true)
+      file.branch(end.id)
+      // Moving the leaf changes only memory; appending an entry persists the new position.
+      file.appendCustomEntry(EDIT_WITHDRAWN_ENTRY, { version: 1 })
     } catch (error) {
-      this.#parts.options.warn('Could not preserve earlier turn checkpoints', error)
+      options.warn('Could not take back an edit that was never sent', error)
     }
-    turn.left = undefined
+    void sessions.release(key) // its agent still has the context of the edit
   }
 
   /** The turn ends to record. Never throws: a turn that stayed open would block its conversation. */

@@ -12,9 +12,7 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
   const isFirst = !turn.userMessageStarted
   turn.userMessageStarted = true
   turn.isUnstored = true
-  const { left } = turn
-  turn.left = undefined
-  if (left && session) carryTurnEnds(session.sessionManager, left, true)
+  if (turn.left && session) carryTurnEnds(session.sessionManager, turn.left, true)
   turn.entryBeforeMessage = session?.sessionManager.getBranch().at(-1)?.id
   if (isFirst && session?.emitsInitialUserMessage) return
 
@@ -61,6 +59,7 @@ export function endUserMessage(items: LiveItems, turn: ActiveTurn, message: obje
     const stored = entries.findLast((entry) => entry.type === 'message' && entry.message === message)
     if (!stored) return
     if (turn.turnId === id) turn.isUnstored = false
+    turn.left = undefined
     items.host.messageStored(turn, id, stored.id)
   })
   const checkpoint = newCheckpoint(items, turn)

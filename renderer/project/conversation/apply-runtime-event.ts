@@ -170,16 +170,19 @@ function startTurn(
   timestamp: number | undefined,
 ): ConversationState {
   const conversationId = state.conversation!.id
-  const started: ShownTurn =
-    data.initiator === 'agent'
-      ? { id: turnId, conversationId, status: 'inProgress', items: [] }
-      : buildUserTurn(conversationId, turnId, data, 'inProgress', timestamp)
   // The agent doesn't know of a message that never reached it. From now on the composer alone shows it, as not sent.
-  const sent = state.turns.filter(({ id }) => !isUnsent(state, id))
+  const sent = state.turns.flatMap((turn) => (isUnsent(state, turn.id) ? (turn.replaces ?? []) : turn))
   const revised =
     data.revision === 'last-turn'
       ? sent.findLast(({ items }) => items.some(({ type }) => type === 'userMessage'))
       : undefined
+  const started: ShownTurn =
+    data.initiator === 'agent'
+      ? { id: turnId, conversationId, status: 'inProgress', items: [] }
+      : {
+          ...buildUserTurn(conversationId, turnId, data, 'inProgress', timestamp),
+          ...(revised && { replaces: revised }),
+        }
 
   const turns = sent
     .filter((turn) => turn !== revised)

@@ -97,6 +97,18 @@ test.each<[string, Told[], string[]]>([
     ['t2 inProgress: Rain'],
   ],
   [
+    'a message comes back when the one in its place was never sent',
+    [
+      ['agent.started', 't1', { prompt: 'Fog' }],
+      ['agent.completed', 't1', {}],
+      ['agent.started', 't2', { prompt: 'Rain', revision: 'last-turn' }],
+      ['agent.cancelled', 't2', {}],
+      ['scheduled.changed', undefined, { messages: [{ id: 't2', prompt: 'Rain', at: 0, missed: true }] }],
+      ['agent.started', 't3', { prompt: 'Snow' }],
+    ],
+    ['t1 completed: Fog', 't3 inProgress: Snow'],
+  ],
+  [
     'other conversations change nothing',
     [
       ['agent.started', 't1', { prompt: 'Fog' }, 'other'],

@@ -16,6 +16,8 @@ import { buildUserTurn } from './turn-items.ts'
 export interface ShownTurn extends ConversationTurn {
   /** A message for the running turn that the agent hasn't read yet. */
   steering?: true
+  /** The turn whose message this one's replaces. It comes back if this one's is never sent. */
+  replaces?: ShownTurn
 }
 
 /** All that the window shows of the open conversation. Only `conversationStateReducer` makes new ones. */
