@@ -7,7 +7,7 @@ const WARM_UP_PAUSE = 2000
 
 /** Runs before the first request is served. A step that only warns must not keep the service from starting. */
 export async function loadServices(services: Services, log: FastifyBaseLogger) {
-  const { core, projects, history, models, media, tools, plugins, agent, agentRuntimes } = services
+  const { core, projects, history, models, media, tools, canvas, plugins, agent, agentRuntimes } = services
   const warn = (message: string) => (err: unknown) => log.warn({ err }, message)
 
   plugins.start()
@@ -42,6 +42,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   agentRuntimes.syncPluginAgents()
   plugins.startAppPlugins()
   plugins.market.startDevelopment()
+  void canvas.generation.resume().catch(warn('Could not go on with paid generations'))
 }
 
 /**

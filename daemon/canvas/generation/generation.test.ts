@@ -97,26 +97,35 @@ test("a paid run succeeds when its board can't be read, and is kept when the pro
   expect([status, await readFile(error.split(' is kept at ')[1]!)]).toEqual(['failed', picture])
 })
 
-test.each([
-  { end: 'cancel', message: 'Generation cancelled' },
-  { end: 'shutdown', message: INTERRUPTED },
-])('a $end while a paid result waits for the write gate says where it is', async ({ end, message }) => {
-  const { generation, at, id, workspace, writes, picture } = await startBoard()
-  const waiting = Promise.withResolvers<void>()
-  writes.write = (_projectId, operation, signal) => {
-    if (!signal) return operation() // the job's start
-    waiting.resolve()
-    return untilAborted(new Promise<never>(() => {}), signal)
-  }
-  const job = await generation.generateNode(at('a'))
-  await waiting.promise
-  if (end === 'cancel') await generation.cancel(id, job.id)
-  await generation.close()
+test.each(['cancel', 'close'] as const)(
+  'a paid result that waits for the write gate at a %s is not paid again',
+  async (end) => {
+    const { generation, newGeneration, at, id, writes, picture, images, workspace } = await startBoard()
+    const waiting = Promise.withResolvers<void>()
+    writes.write = (_projectId, operation, signal) => {
+      if (!signal) return operation() // the job's start
+      waiting.resolve()
+      return untilAborted(new Promise<never>(() => {}), signal)
+    }
+    const job = await generation.generateNode(at('a'))
+    await waiting.promise
+    if (end === 'cancel') {
+      await generation.cancel(id, job.id)
+      await expect.poll(() => generation.isProjectBusy(id)).toBe(false)
+      const [{ status, error = '' }] = (await readMediaJobs(workspace)) as [MediaJob]
+      const [reason, kept] = error.split('\nWhat was generated is kept at ')
+      expect([status, reason, await readFile(kept!)]).toEqual(['cancelled', 'Generation cancelled', picture])
+    }
+    await generation.close()
 
-  const [{ status, error = '' }] = (await readMediaJobs(workspace)) as [MediaJob]
-  const [reason, kept] = error.split('\nWhat was generated is kept at ')
-  expect([status, reason, await readFile(kept!)]).toEqual(['cancelled', message, picture])
-})
+    writes.write = (_projectId, operation) => operation()
+    const next = newGeneration()
+    if (end === 'cancel') await next.generateNode(at('a'))
+    else await next.resume()
+    await expect.poll(async () => (await next.jobs(id))[0]!.status).toBe('succeeded')
+    expect(images.generate).toHaveBeenCalledTimes(1)
+  },
+)
 
 test('a job whose first save fails is forgotten and never runs', async () => {
   const { generation, at, workspace, finished, images, states } = await startBoard()

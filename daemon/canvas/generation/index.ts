@@ -18,7 +18,7 @@ import { readCanvasIndex } from '../canvas-workspace/files.ts'
 import type { CanvasPluginRunner } from './canvas-plugin-runner.ts'
 import { chainPlan, isRunnable, nodeTool, type RunnableNode } from './chain-plan.ts'
 import { jobAssetId, jobTitle, publicJob } from './job-history.ts'
-import { prepareMediaRun, type MediaRunNeeds } from './media-run.ts'
+import { prepareMediaRun, resumedMediaRun, type MediaRunNeeds } from './media-run.ts'
 import { nodeReads } from './node-inputs.ts'
 import { placeGeneration } from './placement.ts'
 import { preparePluginRun } from './plugin-run.ts'
@@ -31,7 +31,7 @@ export interface JobMigrations {
   mediaJobNotice(job: CanvasGenerationJob): CanvasGenerationJob
 }
 
-export interface CanvasGenerationNeeds extends RunNeeds, MediaRunNeeds {
+export interface CanvasGenerationNeeds extends Omit<RunNeeds, 'resume'>, MediaRunNeeds {
   projects: Pick<ProjectManager, 'addMedia' | 'touch'>
   plugins: CanvasPluginRunner | undefined
   mediaMigrations: JobMigrations
@@ -46,7 +46,16 @@ export class CanvasGeneration implements GenerationCanvas {
 
   constructor(needs: CanvasGenerationNeeds) {
     this.#needs = needs
-    this.#runs = new CanvasRuns(needs)
+    this.#runs = new CanvasRuns({ ...needs, resume: (project, job) => resumedMediaRun(needs, project, job) })
+  }
+
+  /** Goes on with the paid generations that the end of an earlier process cut off, whether or not their project opens. */
+  async resume(): Promise<void> {
+    const { tools, warn } = this.#needs
+    for (const projectId of new Set((await tools.orders()).map((order) => order.projectId)))
+      await this.#runs
+        .withHistory(projectId, () => {})
+        .catch((error: unknown) => warn("Could not go on with a project's generations", error))
   }
 
   /** The running jobs, then the newest finished ones. */

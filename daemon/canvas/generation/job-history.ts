@@ -25,11 +25,6 @@ export class JobHistory {
     for (const job of jobs) {
       if (job.context) job.context.projectId = id // a copied folder has the id of its source
       if (typeof job.error !== 'string') delete job.error // the reader doesn't check it
-      if (job.status !== 'running') continue
-      // The process that ran it is gone.
-      job.status = 'cancelled'
-      job.error = INTERRUPTED
-      await writeMediaJob(workspacePath, job)
     }
     return new JobHistory(workspacePath, jobs)
   }
@@ -72,6 +67,10 @@ export class JobHistory {
       this.#unsaved.delete(unsaved)
     }
   }
+}
+
+export function interrupt(job: MediaJob) {
+  Object.assign(job, { status: 'cancelled', error: INTERRUPTED })
 }
 
 export function publicJob(job: MediaJob): CanvasGenerationJob {

@@ -1,19 +1,43 @@
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import type { ToolId } from '#shared/core/contracts.ts'
+import type { MediaJob } from '#shared/media/media-job.ts'
 import type { ToolRun } from '#shared/media/tool-run.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { MediaProjects } from '../../media/files/project-media.ts'
 import type { GenerationNodeType } from '../../tools/media-tools/canvas-run.ts'
 import type { ToolRunner } from '../../tools/runner/index.ts'
 import { mediaRequest, nodeRecipe, saveGeneratedMedia } from '../../tools/runner/media-generation.ts'
+import type { Order } from '../../tools/runner/order-store.ts'
 import { selectedModel } from '../../tools/runner/tool-request.ts'
 import { revision } from '../canvas-workspace/files.ts'
 import { jobAssetId, jobTitle } from './job-history.ts'
 import { readNodeInputs } from './node-inputs.ts'
-import type { NodeRun } from './runs.ts'
+import type { NodeRun, OrderedRun } from './runs.ts'
+
+/** The node type that each tool's output is shown on. */
+const TOOL_NODES: Record<ToolId, GenerationNodeType> = {
+  'generate-image': 'image',
+  'remove-image-background': 'image',
+  'generate-video': 'video',
+  'image-to-3d': 'model-3d',
+  'animate-3d': 'animate-3d',
+  'generate-audio': 'audio',
+}
 
 export interface MediaRunNeeds {
   projects: MediaProjects
-  tools: Pick<ToolRunner, 'prepare' | 'runPrepared' | 'locate' | 'keptSentence' | 'keptFailure' | 'removeRun'>
+  tools: Pick<
+    ToolRunner,
+    | 'prepare'
+    | 'orders'
+    | 'runPrepared'
+    | 'locate'
+    | 'keptSentence'
+    | 'keptFailure'
+    | 'removeRun'
+    | 'order'
+    | 'removeOrder'
+  >
 }
 
 /** A node of a board, with the nodes that it may read. */
@@ -33,19 +57,43 @@ export async function prepareMediaRun(
   const recipe = nodeRecipe(node, (reference) => file(reference).path, text)
   const { toolId, request: asked } = await mediaRequest(project.workspacePath, recipe)
   const request = await tools.prepare(toolId, asked, project.id)
-  const { prompt } = request
-  let waiting: ToolRun | undefined
-
   return {
     job: {
       toolId,
       inputRevision: revision(request),
-      title: jobTitle(prompt ?? 'Model 3D'),
+      title: jobTitle(request.prompt ?? 'Model 3D'),
       upstream,
       model: selectedModel(toolId, request),
       by,
     },
     isShown: (job) => node.data.assetId !== undefined && jobAssetId(job) === node.data.assetId,
+    ...orderedRun(needs, project, { toolId, request }),
+  }
+}
+
+/** Goes on with a job that the end of an earlier process cut off. `undefined` when nothing of it can come any more. */
+export async function resumedMediaRun(
+  needs: MediaRunNeeds,
+  project: ProjectRecord,
+  { recoveryId, context }: MediaJob,
+): Promise<OrderedRun | undefined> {
+  const order = recoveryId && context ? await needs.tools.order(recoveryId) : undefined
+  // A copied project has the jobs of its source.
+  return order?.projectId === project.id ? orderedRun(needs, project, order) : undefined
+}
+
+function orderedRun(
+  needs: MediaRunNeeds,
+  project: ProjectRecord,
+  { toolId, request }: Pick<Order, 'toolId' | 'request'>,
+): OrderedRun {
+  const { tools } = needs
+  const { prompt } = request
+  const type = TOOL_NODES[toolId]
+  let waiting: ToolRun | undefined
+
+  return {
+    isKept: async (recoveryId) => (await tools.order(recoveryId))?.projectId === project.id,
     unsavedNote: () => waiting && tools.keptSentence(waiting),
 
     async generate(recoveryId, signal) {
@@ -54,13 +102,12 @@ export async function prepareMediaRun(
       return async () => {
         waiting = undefined // a save that fails names the file itself
         const { id: assetId } = await saveGeneratedMedia(project, needs, { run, prompt })
-        await tools.removeRun(run.id).catch(() => {}) // the file is in the project; a leftover run only takes up space
+        // The file is in the project; what stays behind only takes up space.
+        await Promise.allSettled([tools.removeOrder(recoveryId), tools.removeRun(run.id)])
         return {
           job: { run },
           show: (now) =>
-            now.type === node.type
-              ? ({ ...now, data: { ...now.data, assetId } } as AssetCanvasNode)
-              : undefined,
+            now.type === type ? ({ ...now, data: { ...now.data, assetId } } as AssetCanvasNode) : undefined,
         }
       }
     },

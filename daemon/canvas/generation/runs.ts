@@ -13,7 +13,7 @@ import { inspectCanvasBoard } from '../canvas-workspace/board-loader.ts'
 import { readCanvasIndex } from '../canvas-workspace/files.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
 import { retryIfBoardChanged, writeCanvasBoard } from '../canvas-workspace/writes.ts'
-import { INTERRUPTED, JobHistory, publicJob } from './job-history.ts'
+import { interrupt, JobHistory, publicJob } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
 
 const MAX_RUNNING_JOBS = 20
@@ -24,13 +24,21 @@ export interface RunNeeds {
   store: CanvasStore
   writes: { write<T>(projectId: string, operation: () => Promise<T>, signal?: AbortSignal): Promise<T> }
   warn: (message: string, error: unknown) => void
+  /** Takes up a job that the end of an earlier process cut off; `undefined` when there is nothing to take up. */
+  resume: (project: ProjectRecord, job: MediaJob) => Promise<OrderedRun | undefined>
 }
 
 /** A node's run, prepared but not yet paid for. */
-export interface NodeRun {
+export interface NodeRun extends OrderedRun {
   job: Pick<MediaJob, 'toolId' | 'inputRevision' | 'title' | 'upstream' | 'model' | 'by'>
   /** Whether the node still shows what this earlier job made. */
   isShown(job: MediaJob): boolean
+}
+
+/** What a job does, also when it goes on after a restart. */
+export interface OrderedRun {
+  /** Whether an earlier run under this id left something paid that `generate` would take up. */
+  isKept?(recoveryId: string): Promise<boolean>
   /** The slow part. The function that it returns saves the result, under the write gate and the canvas lock. */
   generate(recoveryId: string, signal: AbortSignal): Promise<() => Promise<SavedOutput>>
   /** Says where a paid result is, from its arrival until its save begins. */
@@ -68,9 +76,7 @@ export class CanvasRuns {
     operation: (history: JobHistory, project: ProjectRecord) => Promise<T> | T,
   ) {
     return this.#needs.store.locked(projectId, async (project) => {
-      const history = this.#histories.get(projectId) ?? (await JobHistory.load(project))
-      this.#histories.set(projectId, history)
-      return operation(history, project)
+      return operation(this.#histories.get(projectId) ?? (await this.#load(project)), project)
     })
   }
 
@@ -103,7 +109,7 @@ export class CanvasRuns {
         if (existing) return existing
         if (history.running().length >= MAX_RUNNING_JOBS)
           throw new CanvasError('Too many active generation jobs', 409)
-        return this.#begin({ project, history, node }, run)
+        return this.#begin({ project, history, node }, run, await keptOrder(history, node, run))
       })
     return this.#needs.writes.write(node.projectId, begin, signal)
   }
@@ -164,10 +170,25 @@ export class CanvasRuns {
     return job && { ...publicJob(job), reused: 'running' }
   }
 
-  async #begin(place: Place, run: NodeRun) {
+  /** The process that ran the running jobs is gone: they go on, or end as interrupted. */
+  async #load(project: ProjectRecord) {
+    const history = await JobHistory.load(project)
+    this.#histories.set(project.id, history)
+    for (const job of this.#isClosed ? [] : history.running()) {
+      const run = await this.#needs.resume(project, job)
+      if (run) this.#run({ project, history, node: job.context! }, job as RunningJob, run)
+      else {
+        interrupt(job)
+        await history.save(job).catch(this.#unsaved)
+      }
+    }
+    return history
+  }
+
+  async #begin(place: Place, run: NodeRun, recoveryId: string = randomUUID()) {
     const { inputRevision, toolId, title, ...facts } = run.job
     const job: RunningJob = definedOnly({
-      recoveryId: randomUUID(),
+      recoveryId,
       inputRevision,
       id: randomUUID(),
       toolId,
@@ -178,13 +199,17 @@ export class CanvasRuns {
       ...facts,
     })
     await place.history.add(job)
+    this.#run(place, job, run)
+    return publicJob(job)
+  }
 
+  #run(place: Place, job: RunningJob, run: OrderedRun) {
     const live = { controller: new AbortController(), finished: Promise.withResolvers<void>() }
     if (this.#isClosed) live.controller.abort(new GenerationShutdown()) // while the job was being written
     this.#live.set(job.id, live)
     const { signal } = live.controller
     const execution = this.#execute(place, job, run, signal).catch((error: unknown) =>
-      this.#fail(place, job, signal.aborted ? signal.reason : error, run.unsavedNote?.()),
+      this.#fail(place, job, run, signal.aborted ? signal.reason : error),
     )
     this.track(
       place.project.id,
@@ -193,10 +218,9 @@ export class CanvasRuns {
         live.finished.resolve()
       }),
     )
-    return publicJob(job)
   }
 
-  async #execute({ project, history, node }: Place, job: RunningJob, run: NodeRun, signal: AbortSignal) {
+  async #execute({ project, history, node }: Place, job: RunningJob, run: OrderedRun, signal: AbortSignal) {
     const { store, writes, warn } = this.#needs
     signal.throwIfAborted()
     const saveOutput = await run.generate(job.recoveryId, signal)
@@ -214,13 +238,15 @@ export class CanvasRuns {
     await writes.write(project.id, () => store.withCanvasLock(project.workspacePath, save), signal)
   }
 
-  #fail({ project, history }: Place, job: MediaJob, reason: unknown, unsavedNote: string | undefined) {
+  #fail({ project, history }: Place, job: RunningJob, run: OrderedRun, reason: unknown) {
     return this.#needs.store.withCanvasLock(project.workspacePath, async () => {
+      const unsavedNote = run.unsavedNote?.()
       // A job that was cancelled keeps that message.
       if (job.status === 'running') {
         const isShutdown = reason instanceof GenerationShutdown
-        job.status = isShutdown ? 'cancelled' : 'failed'
-        job.error = isShutdown ? INTERRUPTED : errorMessage(reason)
+        if (isShutdown && (await run.isKept?.(job.recoveryId))) return // it goes on at the next start
+        if (isShutdown) interrupt(job)
+        else Object.assign(job, { status: 'failed', error: errorMessage(reason) })
       } else if (!unsavedNote) return
       if (unsavedNote) job.error += `\n${unsavedNote}`
       await history.save(job).catch(this.#unsaved)
@@ -269,6 +295,13 @@ async function currentOutput(
     await history.save(job)
   }
   return { ...publicJob(job), reused: 'output' }
+}
+
+/** The id of the node's last run, when that left something paid which the same request takes up. */
+async function keptOrder(history: JobHistory, node: NodeAddress, run: NodeRun): Promise<string | undefined> {
+  const { recoveryId, inputRevision } = history.ofNode(node)[0] ?? {}
+  if (recoveryId === undefined || inputRevision !== run.job.inputRevision) return undefined
+  return (await run.isKept?.(recoveryId)) ? recoveryId : undefined
 }
 
 async function showOnBoard(workspace: string, { boardId, nodeId }: NodeAddress, output: SavedOutput) {

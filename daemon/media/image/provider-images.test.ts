@@ -220,7 +220,7 @@ describe('each protocol', () => {
   })
 
   test.each([OPENAI, OPENROUTER] as const)(
-    '%s: a linked picture is fetched with three tries and no key',
+    '%s: a linked picture is fetched with many tries and no key',
     async (line) => {
       const { provider, generate } = await setUp()
       const linked: Answer = (response) =>
@@ -228,7 +228,7 @@ describe('each protocol', () => {
           response.setHeader('x-request-id', 'req-7'),
         )
       provider.answer(line, linked, linked)
-      provider.answer('GET /picture', 500, 500, 500, 503, 429)
+      provider.answer('GET /picture', 404, 500, 503, 429, 500)
 
       await expect(generate(MODEL_OF[line])).rejects.toThrow(
         'Could not download the generated image. The provider accepted this task as req-7; check it there before generating again.',

@@ -1,5 +1,5 @@
 import { readAnswer, withinTimeout } from './bounded-answer.ts'
-import { tryThreeTimes } from './paid-task.ts'
+import { untilDownloaded } from './paid-task.ts'
 
 const MAX_REDIRECTS = 20
 const REDIRECT_STATUSES = new Set([301, 302, 303, 307, 308])
@@ -26,7 +26,7 @@ export interface Download {
 }
 
 /**
- * Downloads a result that is paid for, in up to three tries. Throws the signal's reason when cancelled, else
+ * Downloads a result that is paid for, in many tries. Throws the signal's reason when cancelled, else
  * `NoAnswerError` or `AnswerTooLargeError`.
  */
 export function downloadResult(
@@ -48,7 +48,7 @@ export function downloadResult(
       await response.body?.cancel()
       return { ok, status, headers, bytes: Buffer.alloc(0) }
     })
-  return tryThreeTimes(attempt, download.retryMs, signal)
+  return untilDownloaded(attempt, download.retryMs, signal)
 }
 
 /** The value as an HTTP or HTTPS address; `undefined` for anything else that a provider names. */

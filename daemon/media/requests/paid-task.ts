@@ -7,34 +7,29 @@ import { sendKeyed, type KeyedRequest, type ProviderAnswer } from './keyed-reque
 
 export const POLL_INTERVAL_MS = 5000
 export const POLL_REQUEST_TIMEOUT_MS = 60_000
-export const MAX_POLL_FAILURES = 3
+const LONGEST_PAUSE_MS = 60_000
+/** About a quarter of an hour, beside what the tries themselves take. */
+const MAX_DOWNLOAD_TRIES = 20
 
-interface Polling<Task> {
-  /** Gives the task once it has ended, well or badly, and `undefined` while it runs. */
-  check: () => Promise<Task | undefined>
-  intervalMs: number
-  /** Without it, only the signal ends the wait. */
-  deadline?: { afterMs: number; error: () => Error }
-}
-
-/** Checks a task at once, and then after every interval until it has ended. */
+/**
+ * Checks a task at once, and then after every interval until `check` gives its end. There is no time limit: the task is
+ * paid for, and the computer may sleep meanwhile. Only the provider, or the signal, ends the wait.
+ */
 export async function pollTask<Task>(
-  { check, intervalMs, deadline }: Polling<Task>,
+  check: () => Promise<Task | undefined>,
+  intervalMs: number,
   signal?: AbortSignal,
 ): Promise<Task> {
-  const start = performance.now()
   for (;;) {
     const task = await check()
     if (task !== undefined) return task
     await pause(intervalMs, signal)
-    if (deadline && performance.now() - start >= deadline.afterMs) throw deadline.error()
   }
 }
 
 /**
- * A request that costs nothing and answers with a JSON object, such as a task's status; never a submission. It is tried
- * three times. The third outcome is the caller's as from `sendKeyed`, except that a success without a JSON object
- * counts as `NoAnswerError`.
+ * A request that costs nothing and answers with a JSON object, such as a task's status; never a submission. It is
+ * repeated like `untilAnswered`, also after a success without a JSON object: a hotel's sign-in page answers like that.
  */
 export function askStatus(
   request: typeof fetch,
@@ -46,23 +41,35 @@ export function askStatus(
     if (answer.ok && !isRecord(answer.json)) throw new NoAnswerError('The answer is not a JSON object', false)
     return answer
   }
-  return tryThreeTimes(ask, retryMs, signal)
+  return untilAnswered(ask, retryMs, signal)
 }
 
-/** Tries again after no answer, 429 or 5xx, and gives the last outcome as it is. */
-export async function tryThreeTimes<Answer extends { status: number }>(
+/** For a paid result. One that can't be reached at all is given up, since the provider may have named a wrong address. */
+export function untilDownloaded<Answer extends { status: number }>(
   attempt: () => Promise<Answer>,
   retryMs: number,
   signal?: AbortSignal,
 ): Promise<Answer> {
-  for (let failures = 1; failures < MAX_POLL_FAILURES; failures++) {
+  return untilAnswered(attempt, retryMs, signal, MAX_DOWNLOAD_TRIES)
+}
+
+/** Tries again after no answer, 429 or 5xx, at growing intervals. The last try's outcome is given as it is. */
+export async function untilAnswered<Answer extends { status: number }>(
+  attempt: () => Promise<Answer>,
+  retryMs: number,
+  signal?: AbortSignal,
+  maxTries = Infinity,
+): Promise<Answer> {
+  let pauseMs = retryMs
+  for (let tries = 1; tries < maxTries; tries++) {
     try {
       const answer = await attempt()
       if (answer.status !== 429 && answer.status < 500) return answer
     } catch (error) {
       if (!(error instanceof NoAnswerError)) throw error
     }
-    await pause(retryMs, signal)
+    await pause(pauseMs, signal)
+    pauseMs = Math.max(retryMs, Math.min(LONGEST_PAUSE_MS, pauseMs * 1.5))
   }
   return attempt()
 }

@@ -75,8 +75,8 @@ test('a download loses its headers for good once it leaves the origin', async ()
 })
 
 test.each<{ answers: Answer[]; status: number; tries: number }>([
-  { answers: [brokenOff, 429], status: 200, tries: 3 },
-  { answers: [500, brokenOff, 503], status: 503, tries: 3 },
+  { answers: [brokenOff, 429, brokenOff, 500], status: 200, tries: 5 },
+  { answers: Array(20).fill(503), status: 503, tries: 20 },
   { answers: [404], status: 404, tries: 1 },
 ])('a download ends with $status after $tries tries', async ({ answers, status, tries }) => {
   const provider = await startMediaProviders()

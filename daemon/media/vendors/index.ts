@@ -58,8 +58,8 @@ export function createVendorClients(needs: Needs) {
     enabled: () => isEnabled(ELEVENLABS_PROVIDER_ID),
     request,
   })
-  const customSeedance: CustomSeedance = (connection, model, input, signal) =>
-    runVideoTask({ protocol: SEEDANCE, connection, request, pollIntervalMs, signal }, model, input)
+  const customSeedance: CustomSeedance = (connection, model, input, signal, journal) =>
+    runVideoTask({ protocol: SEEDANCE, connection, request, pollIntervalMs, signal, journal }, model, input)
 
   return {
     seedream: seedreamVendor(needs),
@@ -90,9 +90,9 @@ function videoVendors({ keys, request, retired, pollIntervalMs }: Needs): VideoV
     retired: retired(id),
     models,
     isConfigured: () => key() !== undefined,
-    generate(model, input, signal) {
+    generate(model, input, signal, journal) {
       const connection = { name, baseUrl, apiKey: key() ?? '' }
-      return runVideoTask({ protocol, connection, request, pollIntervalMs, signal }, model, input)
+      return runVideoTask({ protocol, connection, request, pollIntervalMs, signal, journal }, model, input)
     },
   })
   return [

@@ -1,7 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { trimmedText } from '#shared/core/outside-values.ts'
-import { asList } from '#shared/core/record.ts'
+import { asList, definedOnly } from '#shared/core/record.ts'
 import { videoReferenceModes, type VideoCatalogModel } from '#shared/media/video-models.ts'
+import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
+import { submittedOnce } from '../jobs/submitted-once.ts'
 import { refusalStatus, VideoGenerationError } from '../media-error.ts'
 import { openRouterHeaders } from '../openrouter-media.ts'
 import { ifNoAnswer } from '../requests/bounded-answer.ts'
@@ -9,12 +11,7 @@ import { downloadResult, httpUrl, isSameOrigin } from '../requests/download.ts'
 import { endpoint, sendKeyed, type MediaConnection, type ProviderAnswer } from '../requests/keyed-request.ts'
 import { askStatus, namingTask, POLL_INTERVAL_MS, pollTask } from '../requests/paid-task.ts'
 import { checkedVideo, MAX_VIDEO_BYTES } from '../requests/result-checks.ts'
-import {
-  MAX_WAIT_MS,
-  type GeneratedVideo,
-  type VideoReferenceFile,
-  type VideoRequest,
-} from './video-generation.ts'
+import type { GeneratedVideo, VideoReferenceFile, VideoRequest } from './video-generation.ts'
 
 const DONE = ['completed', 'succeeded', 'success']
 const FAILED = ['failed', 'failure', 'error', 'expired', 'cancelled']
@@ -25,12 +22,12 @@ const STATUS_FAILED = 'OpenRouter video status request failed'
 export interface VideoTransport {
   request: typeof fetch
   pollIntervalMs?: number
-  maxWaitMs?: number
 }
 
 interface Job extends VideoTransport {
   source: MediaConnection
   signal: AbortSignal | undefined
+  journal: MediaTaskJournal | undefined
 }
 
 /** Submits one job over OpenRouter's video protocol, follows it to its end and downloads the video. */
@@ -39,24 +36,31 @@ export async function runOpenRouterJob(
   model: VideoCatalogModel,
   input: VideoRequest,
 ): Promise<GeneratedVideo> {
-  const { request, source, signal } = job
-  const url = endpoint(source.baseUrl, '/videos')
+  const { source, signal, journal } = job
   const json = await submission(model, input)
-  const accepted = await sendKeyed(request, { url, headers: openRouterHeaders(source), json }, signal).catch(
-    ifNoAnswer(({ message }) => new VideoGenerationError(`${SUBMISSION_FAILED}: ${message}`)),
+  const { id, pollingUrl } = await submittedOnce(journal, signal, (sending) =>
+    submit({ ...job, signal: sending }, json),
   )
-  if (!accepted.ok) throw refusal(accepted, SUBMISSION_FAILED)
-  const id = trimmedText(accepted.body.id)
-  if (!id) throw new VideoGenerationError('OpenRouter returned no video job ID')
 
-  const jobUrl = `${url}/${encodeURIComponent(id)}`
-  const ended = await namingTask(id, signal, () => follow(job, httpUrl(accepted.body.polling_url) ?? jobUrl))
+  const jobUrl = `${endpoint(source.baseUrl, '/videos')}/${encodeURIComponent(id)}`
+  const ended = await namingTask(id, signal, () => follow(job, pollingUrl ?? jobUrl))
   if (FAILED.includes(stateOf(ended)))
     throw new VideoGenerationError(ended.errorText || `OpenRouter video generation ${stateOf(ended)}`)
 
   const { unsigned_urls: unsignedUrls, content_url: contentUrl } = ended.body
   const videoUrl = [...asList(unsignedUrls), contentUrl].map(httpUrl).find(Boolean) ?? `${jobUrl}/content`
   return { ...(await namingTask(id, signal, () => download(job, videoUrl))), requestId: id }
+}
+
+async function submit({ request, source, signal }: Job, json: object) {
+  const url = endpoint(source.baseUrl, '/videos')
+  const accepted = await sendKeyed(request, { url, headers: openRouterHeaders(source), json }, signal).catch(
+    ifNoAnswer(({ message }) => new VideoGenerationError(`${SUBMISSION_FAILED}: ${message}`)),
+  )
+  if (!accepted.ok) throw refusal(accepted, SUBMISSION_FAILED)
+  const id = trimmedText(accepted.body.id)
+  if (!id) throw new VideoGenerationError('OpenRouter returned no video job ID')
+  return definedOnly({ id, pollingUrl: httpUrl(accepted.body.polling_url) })
 }
 
 async function submission(model: VideoCatalogModel, input: VideoRequest) {
@@ -99,7 +103,7 @@ async function imageItem({ mediaType, absolutePath }: VideoReferenceFile) {
 
 /** The status answer that ends the job, well or badly. */
 function follow(job: Job, url: string) {
-  const { request, source, signal, pollIntervalMs = POLL_INTERVAL_MS, maxWaitMs = MAX_WAIT_MS } = job
+  const { request, source, signal, pollIntervalMs = POLL_INTERVAL_MS } = job
   const headers = isSameOrigin(url, source.baseUrl) ? openRouterHeaders(source) : {}
   const check = async () => {
     const answer = await askStatus(request, { url, headers, retryMs: pollIntervalMs }, signal).catch(
@@ -108,8 +112,7 @@ function follow(job: Job, url: string) {
     if (!answer.ok) throw refusal(answer, STATUS_FAILED)
     return [...DONE, ...FAILED].includes(stateOf(answer)) ? answer : undefined
   }
-  const error = () => new VideoGenerationError('OpenRouter video generation timed out', 504)
-  return pollTask({ check, intervalMs: pollIntervalMs, deadline: { afterMs: maxWaitMs, error } }, signal)
+  return pollTask(check, pollIntervalMs, signal)
 }
 
 async function download({ request, source, signal, pollIntervalMs = POLL_INTERVAL_MS }: Job, url: string) {

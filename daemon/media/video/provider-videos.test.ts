@@ -66,7 +66,7 @@ test('a job with two frames outlasts failed polls and downloads, and is paid onc
   const { provider, generate } = await setUp()
   const absolutePath = join(await temporaryFolder(), 'a.png')
   await writeFile(absolutePath, 'abc')
-  provider.answer(STATUS, 503, brokenOff, running, 429, (response) => response.end('<html>'))
+  provider.answer(STATUS, 503, brokenOff, 500, brokenOff, running, 429, (response) => response.end('<html>'))
   provider.answer(CONTENT, brokenOff, 500)
 
   const video = await generate({ references: [0, 1].map(() => ({ ...frame, absolutePath })) })
@@ -105,7 +105,6 @@ test.each<[string, Answer[], number, string]>([
   ['POST /v1/videos', [500], 502, 'OpenRouter video generation request failed'],
   ['POST /v1/videos', [{}], 502, 'OpenRouter returned no video job ID'],
   [STATUS, [404], 400, `OpenRouter video status request failed${CHECK}`],
-  [STATUS, [500, 429, brokenOff], 502, `OpenRouter video status request failed${CHECK}`],
   [STATUS, [{ status: 'expired' }], 502, 'OpenRouter video generation expired'],
   [STATUS, [{ status: 'failed', error: `No credit on ${MEDIA_KEY}` }], 502, 'No credit on [redacted]'],
   [CONTENT, [404], 404, `OpenRouter video download failed (404)${CHECK}`],
@@ -117,11 +116,7 @@ test.each<[string, Answer[], number, string]>([
   expect(provider.paid()).toHaveLength(1)
 })
 
-test('a job that takes too long is named; a cancel keeps its own reason', async () => {
-  await expect((await setUp({ maxWaitMs: 0 })).generate()).rejects.toMatchObject({
-    statusCode: 504,
-    message: `OpenRouter video generation timed out${CHECK}`,
-  })
+test('a cancel keeps its own reason', async () => {
   const { provider, generate } = await setUp({ pollIntervalMs: 600_000 })
   const cancel = new AbortController()
   const video = generate({}, cancel.signal)

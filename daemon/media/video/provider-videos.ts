@@ -27,7 +27,12 @@ export interface VideoVendor {
   retired?: string
   isConfigured(): boolean
   models(): VideoCatalogModel[]
-  generate(model: VideoCatalogModel, input: VideoRequest, signal?: AbortSignal): Promise<GeneratedVideo>
+  generate(
+    model: VideoCatalogModel,
+    input: VideoRequest,
+    signal?: AbortSignal,
+    journal?: MediaTaskJournal,
+  ): Promise<GeneratedVideo>
 }
 
 /** The Seedance client on a custom provider's connection; `name` is for its messages. */
@@ -36,6 +41,7 @@ export type CustomSeedance = (
   model: VideoCatalogModel,
   input: VideoRequest,
   signal?: AbortSignal,
+  journal?: MediaTaskJournal,
 ) => Promise<GeneratedVideo>
 
 export interface PluginVideos {
@@ -92,7 +98,7 @@ export class ProviderVideos {
     return joinCatalog(sources, defaultModel())
   }
 
-  /** Only plugins' providers record their paid steps in the journal. */
+  /** With a journal, a second run under its id takes up the paid task instead of starting another. */
   async generate(
     input: VideoRequest,
     signal?: AbortSignal,
@@ -112,24 +118,29 @@ export class ProviderVideos {
       if (plugin?.problem) throw new VideoGenerationError(plugin.problem, 409)
       return pluginVideos.generateVideo(find(plugin?.models ?? [], ref), request, signal, journal)
     }
-    if (vendor) return vendor.generate(find(vendor.models(), ref), request, signal)
-    if (provider === OPENROUTER.provider) return this.#generateOnOpenRouter(request, signal)
+    if (vendor) return vendor.generate(find(vendor.models(), ref), request, signal, journal)
+    if (provider === OPENROUTER.provider) return this.#generateOnOpenRouter(request, signal, journal)
     const custom = (await customProviders()).find(({ id }) => id === provider)
     if (!custom) throw notAvailable()
-    return this.#generateOnCustom(custom, request, signal)
+    return this.#generateOnCustom(custom, request, signal, journal)
   }
 
-  async #generateOnOpenRouter(input: VideoRequest & { model: ModelRef }, signal?: AbortSignal) {
+  async #generateOnOpenRouter(
+    input: VideoRequest & { model: ModelRef },
+    signal?: AbortSignal,
+    journal?: MediaTaskJournal,
+  ) {
     const source = await resolveOpenRouterMediaSource(await this.#needs.getModelRuntime(), signal)
     if (!source) throw notAvailable()
     const models = await listOpenRouterVideoModels(source, this.#needs.request, signal)
-    return runOpenRouterJob(this.#job(source, signal), find(models, input.model), input)
+    return runOpenRouterJob(this.#job(source, signal, journal), find(models, input.model), input)
   }
 
   async #generateOnCustom(
     provider: CustomProviderSettings,
     input: VideoRequest & { model: ModelRef },
     signal?: AbortSignal,
+    journal?: MediaTaskJournal,
   ) {
     const { getModelRuntime, customSeedance } = this.#needs
     const model = find(visibleModels(provider), input.model)
@@ -138,13 +149,14 @@ export class ProviderVideos {
       throw new VideoGenerationError('Video generation is not configured', 503)
     const usage = provider.models.find(({ id }) => id === model.id)?.usages?.video
     const source = await customMediaSource(runtime, provider, usage?.baseUrl, signal)
-    if (usage?.protocol !== 'seedance') return runOpenRouterJob(this.#job(source, signal), model, input)
-    return customSeedance({ ...source, name: provider.name }, model, input, signal)
+    if (usage?.protocol !== 'seedance')
+      return runOpenRouterJob(this.#job(source, signal, journal), model, input)
+    return customSeedance({ ...source, name: provider.name }, model, input, signal, journal)
   }
 
-  #job(source: MediaConnection, signal?: AbortSignal) {
-    const { request, pollIntervalMs, maxWaitMs } = this.#needs
-    return { request, pollIntervalMs, maxWaitMs, source, signal }
+  #job(source: MediaConnection, signal?: AbortSignal, journal?: MediaTaskJournal) {
+    const { request, pollIntervalMs } = this.#needs
+    return { request, pollIntervalMs, source, signal, journal }
   }
 
   async #openRouterEntry(runtime: MediaRuntime, signal?: AbortSignal) {

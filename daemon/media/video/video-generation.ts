@@ -26,6 +26,3 @@ export interface GeneratedVideo {
   /** The provider's id of the job. */
   requestId?: string
 }
-
-/** How long a job may take after it was submitted. */
-export const MAX_WAIT_MS = 15 * 60_000

@@ -17,7 +17,7 @@ import {
   type KeyedRequest,
   type ProviderAnswer,
 } from '../../requests/keyed-request.ts'
-import { askStatus, tryThreeTimes } from '../../requests/paid-task.ts'
+import { askStatus, untilDownloaded } from '../../requests/paid-task.ts'
 import { readModel3DResult } from '../model3d.ts'
 
 const GET_TIMEOUT = 70_000
@@ -117,7 +117,7 @@ export class CloudApi {
     }
     const download = () =>
       streamKeyed(this.#request, this.#keyed(account, `${jobPath(id)}/result`), read, signal)
-    const { status, bytes, json } = await tryThreeTimes(download, this.#retryMs, signal)
+    const { status, bytes, json } = await untilDownloaded(download, this.#retryMs, signal)
     if (!bytes) throw refusal(status, json)
     return bytes
   }

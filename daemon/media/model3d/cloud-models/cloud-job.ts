@@ -5,7 +5,6 @@ import { POLL_INTERVAL_MS, withTaskSentence } from '../../requests/paid-task.ts'
 import type { GeneratedModel3D, Model3DGenerationInput } from '../model3d.ts'
 import type { CloudAccount, CloudApi, CloudJob } from './cloud-api.ts'
 
-const JOB_TIMEOUT = 25 * 60_000
 const MAX_POLL_WAIT = 20 * 60_000
 
 export type Wait = (ms: number, signal: AbortSignal) => Promise<void>
@@ -25,11 +24,10 @@ export async function runCloudJob(
   cancelled?: AbortSignal,
 ): Promise<GeneratedModel3D> {
   const { api, account, signedOut, wait } = needs
-  const timeout = AbortSignal.timeout(JOB_TIMEOUT)
-  const signal = AbortSignal.any([signedOut, timeout, ...(cancelled ? [cancelled] : [])])
+  const signal = cancelled ? AbortSignal.any([signedOut, cancelled]) : signedOut
   const giveUp = (jobId?: string) => (cause: unknown) => {
     cancelled?.throwIfAborted()
-    const message = timeout.aborted ? 'Cloud generation timed out' : errorMessage(cause)
+    const message = errorMessage(cause)
     const status = cause instanceof MediaError ? cause.statusCode : 502
     throw new Model3DGenerationError(jobId ? withTaskSentence(message, jobId) : message, status, { cause })
   }

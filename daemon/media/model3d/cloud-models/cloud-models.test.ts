@@ -179,9 +179,9 @@ test.each<
   },
   {
     states: [{ status: 'running' }],
-    faults: { status: [500, 500, 500] },
-    statusCode: 500,
-    message: `Refused with 500. ${NAMES_THE_JOB}`,
+    faults: { status: [403] },
+    statusCode: 403,
+    message: `Refused with 403. ${NAMES_THE_JOB}`,
   },
   {
     faults: { result: [(response) => response.end()] },

@@ -7,9 +7,6 @@ import type { CustomModel3DConnection } from '../../model3d/provider-models3d.ts
 import { keyHeaders } from '../../requests/keyed-request.ts'
 import { VendorRun, type Model3DVendor } from './vendor-run.ts'
 
-/** The limit of one operation, with all its stages and downloads. */
-export const MAX_WAIT_MS = 60 * 60_000
-
 export interface Model3DClientOptions {
   /** Read once at the start of each operation. */
   apiKey: () => string | undefined
@@ -22,13 +19,11 @@ export interface Model3DClientOptions {
 }
 
 interface Operation {
-  /** The message when it passes `MAX_WAIT_MS`. */
-  timedOut: string
   signal: AbortSignal | undefined
   execution?: Model3DJournal
 }
 
-/** What stands around every operation of a 3D client: the switch, the key and the time limit. */
+/** What stands around every operation of a 3D client: the switch and the key. */
 export class ClientFrame {
   #vendor: Model3DVendor
   #options: Model3DClientOptions
@@ -48,7 +43,7 @@ export class ClientFrame {
   }
 
   async run<Result>(
-    { timedOut, signal: cancel, execution }: Operation,
+    { signal, execution }: Operation,
     work: (run: VendorRun) => Promise<Result>,
   ): Promise<Result> {
     const vendor = this.#vendor
@@ -58,33 +53,17 @@ export class ClientFrame {
     if (!apiKey && connection?.authentication !== 'none')
       throw new Model3DGenerationError(`${vendor.name} API key is not configured`, 503)
 
-    // The error is the abort reason, so whatever waits at the limit fails with it and can add its task's id.
-    const limit = new AbortController()
-    const timer = setTimeout(() => limit.abort(new Model3DGenerationError(timedOut, 504)), MAX_WAIT_MS)
-    const signal = cancel ? AbortSignal.any([cancel, limit.signal]) : limit.signal
     const baseUrl = vendor.baseUrl(connection?.baseUrl)
     const headers = keyHeaders({ ...connection, baseUrl, apiKey })
     const scope = JSON.stringify([baseUrl, apiKey, connection?.headers, connection?.authentication])
+    signal?.throwIfAborted()
     try {
-      signal.throwIfAborted()
       return await work(
-        new VendorRun({
-          vendor,
-          request,
-          baseUrl,
-          headers,
-          scope,
-          pollIntervalMs,
-          execution,
-          signal,
-          cancel,
-        }),
+        new VendorRun({ vendor, request, baseUrl, headers, scope, pollIntervalMs, execution, signal }),
       )
     } catch (error) {
-      signal.throwIfAborted()
+      signal?.throwIfAborted()
       throw error
-    } finally {
-      clearTimeout(timer)
     }
   }
 }

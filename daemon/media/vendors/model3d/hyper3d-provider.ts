@@ -10,7 +10,6 @@ import { asFormData, asJournalInput, hyper3DFields } from './hyper3d-form.ts'
 import { GLB, refused } from './request-checks.ts'
 import type { Model3DVendor, VendorRun } from './vendor-run.ts'
 
-const TIMED_OUT = 'Hyper3D generation timed out'
 const CHECK_DASHBOARD = 'Check your provider dashboard before retrying'
 const JOB_STATES = ['Waiting', 'Generating', 'Done', 'Failed']
 const MIN_THROTTLE_MS = 5000
@@ -68,7 +67,7 @@ export class Hyper3DProvider implements Model3DClient {
     signal?: AbortSignal,
     settings?: Model3DUsageSettings,
   ): Promise<GeneratedModel3D> {
-    return this.#frame.run({ timedOut: TIMED_OUT, signal, execution: input.execution }, async (run) => {
+    return this.#frame.run({ signal, execution: input.execution }, async (run) => {
       const fields = hyper3DFields(input, this.#frame.settings(input.model, settings))
       const path = input.operation === 'retexture' ? 'rodin_texture_only' : 'rodin'
       const { uuid, subscriptionKey } = await run.submitted(
@@ -87,7 +86,7 @@ export class Hyper3DProvider implements Model3DClient {
   }
 
   accountBalance(signal?: AbortSignal): Promise<Model3DBalance> {
-    return this.#frame.run({ timedOut: TIMED_OUT, signal }, async (run) => {
+    return this.#frame.run({ signal }, async (run) => {
       const { balance } = (await run.send({ path: 'check_balance' })).body
       if (typeof balance !== 'number') throw new Model3DGenerationError('Hyper3D returned an invalid balance')
       return { balance }

@@ -15,7 +15,7 @@ import type {
   Model3DGenerationInput,
 } from '../../model3d/model3d.ts'
 import { httpUrl } from '../../requests/download.ts'
-import { ClientFrame, MAX_WAIT_MS, type Model3DClientOptions } from './client-frame.ts'
+import { ClientFrame, type Model3DClientOptions } from './client-frame.ts'
 import {
   downloadGlb,
   MESHY,
@@ -29,6 +29,9 @@ import {
 import { meshyTask, modelUrl } from './meshy-task.ts'
 import { GLB, refused } from './request-checks.ts'
 import type { VendorRun } from './vendor-run.ts'
+
+/** A reused rig must last for the animations that come after it. */
+const RIG_MARGIN_MS = 60 * 60_000
 
 export class MeshyProvider implements Model3DClient {
   #frame: ClientFrame
@@ -46,7 +49,7 @@ export class MeshyProvider implements Model3DClient {
   ): Promise<GeneratedModel3D> {
     const { operation = 'image', execution } = input
     const { endpoint, body, refine } = meshyTask(input, this.#frame.settings(input.model, settings))
-    return this.#frame.run({ timedOut: 'Meshy generation timed out', signal, execution }, async (run) => {
+    return this.#frame.run({ signal, execution }, async (run) => {
       let last = await runTask(run, 'generate', {
         endpoint,
         body,
@@ -74,7 +77,7 @@ export class MeshyProvider implements Model3DClient {
     if (actionIds.length < 1 || actionIds.length > MAX_ANIMATION_ACTIONS)
       throw refused(`Choose 1 to ${MAX_ANIMATION_ACTIONS} animations`)
 
-    return this.#frame.run({ timedOut: 'Meshy animation timed out', signal, execution }, async (run) => {
+    return this.#frame.run({ signal, execution }, async (run) => {
       const rigTaskId = await this.#rig(run, input)
       const taskIds: string[] = []
       const files: Buffer[] = []
@@ -96,7 +99,7 @@ export class MeshyProvider implements Model3DClient {
   }
 
   animations(signal?: AbortSignal): Promise<AnimationAction[]> {
-    return this.#frame.run({ timedOut: 'Meshy animation library timed out', signal }, async (run) => {
+    return this.#frame.run({ signal }, async (run) => {
       const { json } = await run.send({
         path: 'animations/library',
         fallback: 'Meshy animation library request failed',
@@ -106,7 +109,7 @@ export class MeshyProvider implements Model3DClient {
   }
 
   accountBalance(signal?: AbortSignal): Promise<Model3DBalance> {
-    return this.#frame.run({ timedOut: 'Meshy balance timed out', signal }, async (run) => {
+    return this.#frame.run({ signal }, async (run) => {
       const { balance } = (await run.send({ path: 'balance', fallback: 'Balance request failed' })).body
       if (typeof balance !== 'number') throw new Model3DGenerationError('Meshy returned an invalid balance')
       return { balance }
@@ -151,7 +154,7 @@ async function rigAvailable(run: VendorRun, taskId: string) {
     const { body: task } = await run.ask(statusCall(run, 'rigging', taskId))
     if (typeof task.id !== 'string') throw new Model3DGenerationError('Meshy status request failed')
     // Meshy answers an id that it doesn't know with another task of the account.
-    const outlastsRun = typeof task.expires_at === 'number' && task.expires_at > Date.now() + MAX_WAIT_MS
+    const outlastsRun = typeof task.expires_at === 'number' && task.expires_at > Date.now() + RIG_MARGIN_MS
     return task.id === taskId && stateOf(task) === 'succeeded' && outlastsRun
   } catch (cause) {
     if (cause instanceof MeshyNotFoundError) return false

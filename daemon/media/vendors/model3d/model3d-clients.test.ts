@@ -13,7 +13,6 @@ import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/media/vendo
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { model3DJournal } from '../../jobs/model3d-journal.ts'
 import type { Model3DAnimationInput, Model3DGenerationInput } from '../../model3d/model3d.ts'
-import { MAX_WAIT_MS } from './client-frame.ts'
 import { VendorRun } from './vendor-run.ts'
 
 type Input = Partial<Model3DGenerationInput>
@@ -59,7 +58,7 @@ const newJournal = async () => model3DJournal(await temporaryFolder(), 'job')
 describe.each(['meshy', 'tripo', 'hyper3d'] as const)('%s', (vendor) => {
   test('a paid task outlives passing failures, and the download carries no key', async () => {
     const { server, generate } = await setUp(vendor)
-    server.answer(STATUS[vendor], 500, brokenOff)
+    server.answer(STATUS[vendor], 500, brokenOff, 502, brokenOff)
     server.answer(LISTING, 429, Buffer.from('<html>'))
     server.answer(FILE, brokenOff, 503)
     expect(await generate()).toMatchObject({ bytes: server.results.model, requestId: 'task-1' })
@@ -70,9 +69,9 @@ describe.each(['meshy', 'tripo', 'hyper3d'] as const)('%s', (vendor) => {
   test('a task that was given up is named, and its job takes it up without paying', async () => {
     const { server, generate } = await setUp(vendor)
     const execution = await newJournal()
-    server.answer(STATUS[vendor], brokenOff, 500, brokenOff)
+    server.answer(STATUS[vendor], 401)
     expect(await failureOf(generate({ execution }))).toMatch(
-      new RegExp(`^502 Could not reach .*${NAMES_TASK}$`),
+      new RegExp(`^503 .* key was rejected${NAMES_TASK}$`),
     )
     const sent = server.requests.length
     await generate({ execution })
@@ -90,14 +89,10 @@ describe.each(['meshy', 'tripo', 'hyper3d'] as const)('%s', (vendor) => {
     expect(server.paid()).toHaveLength(3)
   })
 
-  test('ends with the reason of a cancel, and names its task at the time limit', async () => {
+  test('ends with the reason of a cancel', async () => {
     const { server, generate } = await setUp(vendor)
-    const timers = vi.spyOn(globalThis, 'setTimeout')
-    onTestFinished(() => timers.mockRestore())
     const cancel = new AbortController()
     const reason = new Error('Shutting down')
-    server.answer(STATUS[vendor], () => timers.mock.calls.find(([, ms]) => ms === MAX_WAIT_MS)![0]())
-    expect(await failureOf(generate())).toMatch(new RegExp(`^504 .* timed out.*${NAMES_TASK}$`))
     server.answer(SUBMIT[vendor], () => cancel.abort(reason))
     await expect(generate({}, cancel.signal)).rejects.toBe(reason)
   })
@@ -317,8 +312,8 @@ describe('Meshy', () => {
     const { server, animate, paid } = await setUp('meshy')
     const execution = await newJournal()
     await animate()
-    server.answer(RIG, 500, 500, 500)
-    expect(await failureOf(animate({ execution }))).toBe('502 Meshy 500: Meshy status request failed')
+    server.answer(RIG, 401)
+    expect(await failureOf(animate({ execution }))).toBe('503 Meshy API key was rejected')
     await animate({ execution })
     expect(paid().map(([line]) => line)).toEqual(['v1/rigging', 'v1/animations', 'v1/animations'])
   })

@@ -31,7 +31,6 @@ import {
 import { downloadGlb, runTask, TRIPO, uploadImage, uploadSource, type TripoTask } from './tripo-api.ts'
 import type { VendorRun } from './vendor-run.ts'
 
-const TIMED_OUT = 'Tripo operation timed out. Check the Tripo dashboard before starting a new generation.'
 const MAX_PROMPT_LENGTH = 1024
 const VIEW_NAMES = ['front', 'left', 'back', 'right']
 const NEWEST_TEXTURE_MODEL = 'v3.5-20260815'
@@ -65,7 +64,7 @@ export class TripoProvider implements Model3DClient {
       remesh: remeshTask,
       retexture: retextureTask,
     }[operation]
-    return this.#frame.run({ timedOut: TIMED_OUT, signal, execution }, async (run) => {
+    return this.#frame.run({ signal, execution }, async (run) => {
       const task = await runTask(run, 'generate', await prepare(run, input, choices))
       const model = { bytes: await downloadGlb(run, task), mediaType: GLB, requestId: task.taskId } as const
       return prepare === generationTask ? { ...model, metadata: { forwardAxis: '+X' } } : model
@@ -83,7 +82,7 @@ export class TripoProvider implements Model3DClient {
     )
       throw refused("Choose actions from the selected Tripo rig's presets")
 
-    return this.#frame.run({ timedOut: TIMED_OUT, signal, execution }, async (run) => {
+    return this.#frame.run({ signal, execution }, async (run) => {
       const source = await uploadSource(run, input.model)
       const { output } = await runTask(run, 'rig-check', {
         endpoint: 'animations/rig-check',
@@ -119,7 +118,7 @@ export class TripoProvider implements Model3DClient {
   }
 
   accountBalance(signal?: AbortSignal): Promise<Model3DBalance> {
-    return this.#frame.run({ timedOut: TIMED_OUT, signal }, async (run) => {
+    return this.#frame.run({ signal }, async (run) => {
       const { balance, frozen } = asRecord((await run.send({ path: 'account/balance' })).body.data)
       if (typeof balance !== 'number') throw new Model3DGenerationError('Tripo returned an invalid balance')
       return { balance, ...(typeof frozen === 'number' && { frozen }) }

@@ -1,12 +1,13 @@
 import type { Model3DProtocol } from '#shared/media/model3d/model3d-operations.ts'
 import type { Model3DJournal, TaskCredentials } from '../../jobs/model3d-journal.ts'
+import { outlastingShutdown } from '../../jobs/submitted-once.ts'
 import type { Model3DGenerationError } from '../../media-error.ts'
 import { sharedModelBuffer } from '../../model3d/glb/index.ts'
 import { checkedModel3D, MAX_MODEL_BYTES } from '../../model3d/model3d.ts'
 import { ifNoAnswer, type NoAnswerError } from '../../requests/bounded-answer.ts'
 import { downloadResult } from '../../requests/download.ts'
 import { sendKeyed, type KeyedRequest, type ProviderAnswer } from '../../requests/keyed-request.ts'
-import { namingTask, pause, pollTask, tryThreeTimes } from '../../requests/paid-task.ts'
+import { namingTask, pause, pollTask, untilAnswered } from '../../requests/paid-task.ts'
 
 /** For one API request, sending its body included. A download has no limit of its own. */
 const REQUEST_TIMEOUT_MS = 60_000
@@ -44,9 +45,7 @@ interface RunOptions {
   scope: string
   pollIntervalMs: number
   execution: Model3DJournal | undefined
-  /** Fires on a cancel and at the operation's time limit. */
-  signal: AbortSignal
-  cancel: AbortSignal | undefined
+  signal: AbortSignal | undefined
 }
 
 /** One operation's access to its vendor. */
@@ -62,15 +61,16 @@ export class VendorRun {
   }
 
   /** Sends a request once, and gives the vendor's successful answer. */
-  send(call: VendorCall): Promise<ProviderAnswer> {
-    return this.#accepted(call, this.#exchange(call))
+  async send(call: VendorCall): Promise<ProviderAnswer> {
+    using sending = outlastingShutdown(this.#options.signal)
+    return await this.#accepted(call, this.#exchange(call, sending.signal))
   }
 
   /** Like `send`, for a request that costs nothing: a passing failure is tried again. */
   ask(call: VendorCall): Promise<ProviderAnswer> {
     const { vendor, pollIntervalMs, signal } = this.#options
     const attempt = async () => {
-      const answer = await this.#exchange(call)
+      const answer = await this.#exchange(call, signal)
       // Vendors also throttle inside an answer of status 200, and gateways answer 200 with an error page.
       if (vendor.refusal(answer, call)?.statusCode === 429)
         return { answer, status: call.waitsOutThrottle ? 200 : 429 }
@@ -78,7 +78,7 @@ export class VendorRun {
     }
     return this.#accepted(
       call,
-      tryThreeTimes(attempt, pollIntervalMs, signal).then(({ answer }) => answer),
+      untilAnswered(attempt, pollIntervalMs, signal).then(({ answer }) => answer),
     )
   }
 
@@ -89,22 +89,22 @@ export class VendorRun {
     create: () => Promise<Credentials>,
   ): Promise<Credentials> {
     const { execution, signal } = this.#options
-    signal.throwIfAborted() // once the stage is marked, a cancel leaves it unconfirmed
+    signal?.throwIfAborted() // once the stage is marked, a cancel leaves it unconfirmed
     return execution ? execution.submitted(stage, this.scope, input(), create) : create()
   }
 
   /** Checks a task at once, and then after every interval until `check` gives its end. */
   poll<Task>(check: () => Promise<Task | undefined>): Promise<Task> {
-    return pollTask({ check, intervalMs: this.#options.pollIntervalMs }, this.#options.signal)
+    return pollTask(check, this.#options.pollIntervalMs, this.#options.signal)
   }
 
   pause(ms = this.#options.pollIntervalMs): Promise<void> {
     return pause(ms, this.#options.signal)
   }
 
-  /** Work on a task that is paid for: a failure, the time limit included, names the task. */
+  /** Work on a task that is paid for: a failure names the task. */
   following<Result>(taskId: string, work: () => Promise<Result>): Promise<Result> {
-    return namingTask(taskId, this.#options.cancel, work)
+    return namingTask(taskId, this.#options.signal, work)
   }
 
   /** Fetches a GLB, without the key or the custom headers. */
@@ -124,8 +124,8 @@ export class VendorRun {
     return checkedModel3D(download)
   }
 
-  #exchange({ path, baseUrl = this.baseUrl, json, body }: VendorCall) {
-    const { request, headers, signal } = this.#options
+  #exchange({ path, baseUrl = this.baseUrl, json, body }: VendorCall, signal: AbortSignal | undefined) {
+    const { request, headers } = this.#options
     const url = `${baseUrl.replace(/\/+$/, '')}/${path}`
     return sendKeyed(
       request,

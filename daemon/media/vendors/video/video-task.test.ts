@@ -115,6 +115,8 @@ test('a paid task outlives passing failures', async () => {
     STATUS,
     429,
     brokenOff,
+    502,
+    brokenOff,
     { status: 'running' },
     503,
     Buffer.from('<html>'),
@@ -140,7 +142,6 @@ test.each<[string, Answer[], string]>([
   ],
   [SUBMIT, [{ id: 7 }], '502 Volcengine Ark returned no video task ID'],
   [STATUS, [403], `503 Volcengine Ark credentials were rejected${NAMES_TASK}`],
-  [STATUS, [429, 500, 502], `502 Volcengine Ark video status request failed${NAMES_TASK}`],
   [STATUS, [{ status: 'Expired' }], '400 Volcengine Ark video generation expired'],
   [STATUS, [{ status: 'failed', error: { code: VENDOR_KEY } }], '400 [redacted]'],
   [STATUS, [{ status: 'SUCCEEDED' }], `502 Volcengine Ark completed without a video URL${NAMES_TASK}`],
@@ -165,7 +166,7 @@ test("a cancel during a request keeps the caller's reason", async () => {
   await expect(generate({}, undefined, cancel.signal)).rejects.toBe(reason)
 })
 
-test('a custom connection sends its own headers, and names a task that times out', async () => {
+test('a custom connection sends its own headers, and names a task that is given up', async () => {
   const { server } = await setUp()
   const connection = {
     name: 'Studio',
@@ -179,15 +180,16 @@ test('a custom connection sends its own headers, and names a task that times out
     connection,
     request: server.request,
     pollIntervalMs: 0,
-    maxWaitMs: 0,
     signal: undefined,
+    journal: undefined,
   }
-  server.answer(STATUS, { status: 'queued' })
+  server.answer(STATUS, { status: 'queued' }, 404)
   const failure = await failureOf(
     runVideoTask(job, seedanceModels('volcengine-ark')[0]!, { prompt: 'A fox' }),
   )
-  expect(failure).toBe(`504 Studio video generation timed out${NAMES_TASK}`)
+  expect(failure).toBe(`400 Studio video status request failed${NAMES_TASK}`)
   expect(server.requests.map(({ headers }) => [headers['x-team'], headers.authorization])).toEqual([
+    ['art', undefined],
     ['art', undefined],
     ['art', undefined],
   ])

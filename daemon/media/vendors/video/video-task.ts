@@ -1,6 +1,8 @@
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
 import type { VideoCatalogModel } from '#shared/media/video-models.ts'
+import type { MediaTaskJournal } from '../../jobs/media-task-journal/index.ts'
+import { submittedOnce } from '../../jobs/submitted-once.ts'
 import { refusalStatus, VideoGenerationError } from '../../media-error.ts'
 import { ifNoAnswer } from '../../requests/bounded-answer.ts'
 import { downloadResult, httpUrl } from '../../requests/download.ts'
@@ -16,11 +18,11 @@ import {
   POLL_INTERVAL_MS,
   POLL_REQUEST_TIMEOUT_MS,
   pollTask,
-  tryThreeTimes,
+  untilAnswered,
 } from '../../requests/paid-task.ts'
 import { checkedVideo, MAX_VIDEO_BYTES } from '../../requests/result-checks.ts'
 import type { VideoTransport } from '../../video/openrouter-job.ts'
-import { MAX_WAIT_MS, type GeneratedVideo, type VideoRequest } from '../../video/video-generation.ts'
+import type { GeneratedVideo, VideoRequest } from '../../video/video-generation.ts'
 import { videoSubmission, type VideoSubmission } from './video-submission.ts'
 
 /** What a vendor's task API has of its own. */
@@ -44,6 +46,7 @@ interface VideoJob extends VideoTransport {
   /** `name` is for the messages. */
   connection: MediaConnection & { name: string }
   signal: AbortSignal | undefined
+  journal: MediaTaskJournal | undefined
 }
 
 /** Submits one task, once, follows it to its end and downloads the video. */
@@ -52,9 +55,12 @@ export async function runVideoTask(
   model: VideoCatalogModel,
   input: VideoRequest,
 ): Promise<GeneratedVideo> {
-  const { protocol, connection, signal } = job
+  const { protocol, connection, signal, journal } = job
   if (!connection.apiKey) throw new VideoGenerationError(`${connection.name} API key is not configured`, 503)
-  const taskId = await submit(job, await videoSubmission(model, input, protocol.subject))
+  const submission = await videoSubmission(model, input, protocol.subject)
+  const { taskId } = await submittedOnce(journal, signal, (sending) =>
+    submit({ ...job, signal: sending }, submission),
+  )
 
   const { state, task, answer } = await namingTask(taskId, signal, () => follow(job, taskId))
   if (state !== 'succeeded')
@@ -77,25 +83,18 @@ async function submit(job: VideoJob, submission: VideoSubmission) {
   const { body } = await accepted(job, sent, 'video generation request failed')
   const taskId = trimmedText(body[protocol.taskIdField])
   if (!taskId) throw new VideoGenerationError(`${connection.name} returned no video task ID`)
-  return taskId
+  return { taskId }
 }
 
 function follow(job: VideoJob, taskId: string) {
-  const {
-    protocol,
-    connection,
-    request,
-    signal,
-    pollIntervalMs = POLL_INTERVAL_MS,
-    maxWaitMs = MAX_WAIT_MS,
-  } = job
+  const { protocol, connection, request, signal, pollIntervalMs = POLL_INTERVAL_MS } = job
   const status = {
     url: endpoint(connection.baseUrl, protocol.statusPath + encodeURIComponent(taskId)),
     headers: keyHeaders(connection),
     timeoutMs: POLL_REQUEST_TIMEOUT_MS,
   }
   const check = async () => {
-    const asked = tryThreeTimes(() => sendKeyed(request, status, signal), pollIntervalMs, signal)
+    const asked = untilAnswered(() => sendKeyed(request, status, signal), pollIntervalMs, signal)
     const answer = await accepted(job, asked, 'video status request failed')
     const task = protocol.task(answer.body)
     const state = trimmedText(task.status).toLowerCase()
@@ -103,8 +102,7 @@ function follow(job: VideoJob, taskId: string) {
       ? { state, task, answer }
       : undefined
   }
-  const error = () => new VideoGenerationError(`${connection.name} video generation timed out`, 504)
-  return pollTask({ check, intervalMs: pollIntervalMs, deadline: { afterMs: maxWaitMs, error } }, signal)
+  return pollTask(check, pollIntervalMs, signal)
 }
 
 async function download(job: VideoJob, url: string | undefined) {

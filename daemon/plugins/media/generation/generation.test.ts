@@ -64,11 +64,6 @@ test('a task outlasts two failed checks and two failed downloads, and is paid on
 test.each([
   ["the vendor's refusal", { '/jobs': [{ error: 'No credit' }] }, 'Acme: No credit'],
   [
-    'a third failed download in a row',
-    { '/jobs': [DONE], '/video': [500, 500, 500] },
-    `Acme's result at api.acme.test answered 500.${ACCEPTED}`,
-  ],
-  [
     'a file that is no video',
     { '/jobs': [DONE], '/video': [Buffer.from('<html>')] },
     `Acme returned a file that isn't an MP4 video.${ACCEPTED}`,

@@ -1,7 +1,7 @@
 import { errorMessage } from '#shared/core/error-message.ts'
 import type { MediaTaskJournal } from '../../../media/jobs/media-task-journal/index.ts'
 import { AnswerTooLargeError, NoAnswerError } from '../../../media/requests/bounded-answer.ts'
-import { tryThreeTimes } from '../../../media/requests/paid-task.ts'
+import { untilDownloaded } from '../../../media/requests/paid-task.ts'
 import type { FailureClass } from '../adapters.ts'
 import { allowedUrl, type AdapterNetwork } from '../network/index.ts'
 import { providerName, type MediaProviderItem } from '../provider-items.ts'
@@ -41,7 +41,7 @@ export async function outputBytes(
   const { host } = url
   const limits = { signal, timeoutMs, maxBytes }
   const download = () => network.download(item, url, { auth: output.auth === true, ...limits })
-  const { ok, status, bytes } = await tryThreeTimes(download, RETRY_MS, signal).catch((cause: unknown) => {
+  const { ok, status, bytes } = await untilDownloaded(download, RETRY_MS, signal).catch((cause: unknown) => {
     signal.throwIfAborted()
     if (cause instanceof NoAnswerError) {
       const late = cause.timedOut ? ' in time' : ''

@@ -1,0 +1,40 @@
+import { GenerationShutdown, type MediaTaskJournal } from './media-task-journal/index.ts'
+
+/** How long a submission may still wait for its answer while the service closes. */
+const SHUTDOWN_GRACE_MS = 5000
+
+/** Submits a paid task. With a journal, a second run under its id gets the same task: nothing is paid twice. */
+export async function submittedOnce<Task extends object>(
+  journal: MediaTaskJournal | undefined,
+  signal: AbortSignal | undefined,
+  create: (signal: AbortSignal) => Promise<Task>,
+): Promise<Task> {
+  signal?.throwIfAborted()
+  using sending = outlastingShutdown(signal)
+  if (!journal) return await create(sending.signal)
+  try {
+    await journal.begin('task') // the id alone tells one request from another
+    return await journal.submit('submit', 'task', 'task', () => create(sending.signal))
+  } finally {
+    journal.release()
+  }
+}
+
+/** For a submission's request: a task whose number never arrives is lost, so a shutdown waits for it for a moment. */
+export function outlastingShutdown(signal: AbortSignal | undefined) {
+  const sending = new AbortController()
+  let grace: NodeJS.Timeout | undefined
+  const stop = () => {
+    const abort = () => sending.abort(signal!.reason)
+    if (signal!.reason instanceof GenerationShutdown) grace = setTimeout(abort, SHUTDOWN_GRACE_MS)
+    else abort()
+  }
+  signal?.addEventListener('abort', stop)
+  return {
+    signal: sending.signal,
+    [Symbol.dispose]() {
+      signal?.removeEventListener('abort', stop)
+      clearTimeout(grace)
+    },
+  }
+}
