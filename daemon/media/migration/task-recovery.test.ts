@@ -25,7 +25,7 @@ async function startedTask() {
   const request: typeof fetch = async (_url, init) =>
     init?.method === 'POST'
       ? Response.json({ code: 0, data: { task_id: 'task-1' } })
-      : Promise.reject(new Error('Offline'))
+      : new Response(null, { status: 400 })
   const client = new MODEL3D_CLIENTS.tripo({ apiKey: () => 'old-key', request, pollIntervalMs: 0 })
   const execution = await model3DJournal(join(dataDirectory, 'tools', 'model3d-tasks'), 'job')
   await client.generate({ ...INPUT, execution }, undefined, preset!.settings).catch(() => {})

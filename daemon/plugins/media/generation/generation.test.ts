@@ -51,10 +51,10 @@ const CHECK = `async check(task, host) {
 const CANCEL = `async cancel(task, host) { await host.fetch('https://api.acme.test/jobs/' + task, { method: 'DELETE' }) }`
 const DONE = { outputs: [{ url: 'https://api.acme.test/video', base64: null }] }
 
-test('a task outlasts two failed checks and two failed downloads, and is paid once', async () => {
+test('a task outlasts a lost network and two failed downloads, and is paid once', async () => {
   const { generate, requests } = await setUp(`${SUBMIT}, ${CHECK}`, {
     '/jobs': [{ task: 7, retryAfter: 0 }],
-    '/jobs/7': [503, 'lost', DONE],
+    '/jobs/7': [503, 'lost', 'lost', 429, DONE],
     '/video': ['lost', 503, MP4],
   })
   expect(await generate()).toEqual(MP4)

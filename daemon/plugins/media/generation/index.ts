@@ -7,6 +7,7 @@ import {
   type MediaTaskJournal,
   type MediaTaskStart,
 } from '../../../media/jobs/media-task-journal/index.ts'
+import { NoAnswerError } from '../../../media/requests/bounded-answer.ts'
 import { namingTask, pause } from '../../../media/requests/paid-task.ts'
 import type { FailureClass, MediaAdapters } from '../adapters.ts'
 import type { AdapterNetwork } from '../network/index.ts'
@@ -22,13 +23,14 @@ import { answerOf, type AdapterOutput, type StepAnswer } from './step-answer.ts'
 const IMAGE_REQUEST_TIMEOUT_MS = 180_000
 const STEP_TIMEOUT_MS = 120_000
 const CANCEL_LIMIT_MS = 30_000
-/** Failed checks in a row that are taken for a short loss of the network. */
+/** Failed checks in a row that are tried again although the vendor answered them. */
 const CHECK_RETRIES = 2
+const CLOCK_STEP_MS = 5000
 /** In seconds. */
 const FIRST_WAIT = 2
 const LONGEST_WAIT = 15
 
-/** For a whole generation, its checks and downloads included. A provider may declare its own. */
+/** For a whole generation, its checks and downloads included, while the vendor answers. A provider may declare its own. */
 const LIMIT_MINUTES = { image: 10, video: 15, audio: 10, '3d': 15 }
 
 type Step = 'start' | 'check' | 'cancel'
@@ -79,7 +81,9 @@ class Generation {
   #name: string
   #settings: string[]
   #limitMinutes: number
-  #limit: AbortSignal
+  #limit = new AbortController()
+  /** The last request had no answer, or the vendor was too busy for one. */
+  #isUnanswered = false
   /** The caller's signal and the time limit. */
   #stopped: AbortSignal
   /** The vendor's task, once there is one. */
@@ -96,12 +100,12 @@ class Generation {
     this.#name = providerName(item)
     this.#settings = [...configuration].sort()
     this.#limitMinutes = request.limitMinutes ?? item.media[kind]!.maxMinutes ?? LIMIT_MINUTES[kind]
-    this.#limit = AbortSignal.timeout(this.#limitMinutes * 60_000)
-    this.#stopped = signal ? AbortSignal.any([signal, this.#limit]) : this.#limit
+    this.#stopped = signal ? AbortSignal.any([signal, this.#limit.signal]) : this.#limit.signal
   }
 
   async run<Result>(finish: Finish<Result>): Promise<Result> {
     const { signal } = this.#request
+    using _clock = this.#startClock()
     const start = await this.#openReceipt()
     try {
       const first = await this.#withinLimit(() => this.#firstAnswer(start))
@@ -120,6 +124,16 @@ class Generation {
     } finally {
       await this.#closeReceipt()
     }
+  }
+
+  /** Counts towards the time limit in steps: neither a computer's sleep nor a lost network uses it up. */
+  #startClock() {
+    let left = this.#limitMinutes * 60_000
+    const step = Math.min(left, CLOCK_STEP_MS)
+    const clock = setInterval(() => {
+      if (!this.#isUnanswered && (left -= step) <= 0) this.#limit.abort()
+    }, step)
+    return { [Symbol.dispose]: () => clearInterval(clock) }
   }
 
   async #openReceipt(): Promise<MediaTaskStart> {
@@ -182,7 +196,8 @@ class Generation {
         answer = this.#read(await this.#step('check', task, this.#stopped), task)
         failures = 0
       } catch (error) {
-        if (this.#stopped.aborted || ++failures > CHECK_RETRIES) throw error
+        if (this.#stopped.aborted) throw error
+        if (!this.#isUnanswered && ++failures > CHECK_RETRIES) throw error
       }
     }
     return answer
@@ -237,9 +252,20 @@ class Generation {
         return network.fetch(item, plain as HostFetchRequest, { ...options, saveFile })
       })
     }
-    if (step !== 'start') return network.fetch(item, request, options)
+    if (step !== 'start') return this.#answered(network.fetch(item, request, options))
     if (isWrite(request)) await journal?.unsafeStart()
     return network.fetch(item, request, { ...options, onWrite: () => (this.#isSubmitted = true) })
+  }
+
+  async #answered(sent: Promise<HostFetchAnswer>) {
+    try {
+      const answer = await sent
+      this.#isUnanswered = answer.status === 429 || answer.status >= 500
+      return answer
+    } catch (error) {
+      this.#isUnanswered = error instanceof Error && error.cause instanceof NoAnswerError
+      throw error
+    }
   }
 
   #requestTimeout(step: Step, { responseType }: HostFetchRequest) {
@@ -254,7 +280,7 @@ class Generation {
       return await work()
     } catch (error) {
       if (!this.#stopped.aborted) throw error
-      if (this.#stopped.reason !== this.#limit.reason) throw this.#stopped.reason
+      if (this.#stopped.reason !== this.#limit.signal.reason) throw this.#stopped.reason
       const sentence = `${this.#name} took longer than ${this.#limitMinutes} minutes`
       throw new this.#request.Failure(sentence, 504)
     }

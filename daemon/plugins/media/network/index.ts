@@ -241,7 +241,7 @@ function answerHeaders(headers: Headers, mask: KeyMask) {
 
 function namingHost({ host }: URL, error: unknown, mask: KeyMask): unknown {
   if (error instanceof NoAnswerError)
-    return new Error(`${host} could not be reached${error.timedOut ? ' in time' : ''}`)
+    return new Error(`${host} could not be reached${error.timedOut ? ' in time' : ''}`, { cause: error })
   if (error instanceof AnswerTooLargeError)
     return new Error(`${host} answered with more than ${error.maxBytes / 2 ** 20} MB`)
   return error instanceof Error ? new Error(mask.text(error.message)) : error
