@@ -477,7 +477,8 @@ describe('undoing a turn', () => {
     after = await checkpoints.snapshot(project)
 
     const moved = ['edited', 'level/one']
-    await expect(checkpoints.undo(project, { before, after }, { began })).rejects.toMatchObject({
+    await checkpoints.settled(project)
+    await expect(new CheckpointStore().undo(project, { before, after }, { began })).rejects.toMatchObject({
       conflicts: moved,
       onlyCopies: moved,
       blocked: [],

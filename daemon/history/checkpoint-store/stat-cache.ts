@@ -120,9 +120,9 @@ const WRITE_SIZE = 1024 * 1024
 
 function formatFolder(path: string, { files }: RecordedFolder): string {
   return Array.from(files)
-    .filter(([, { unsettled }]) => !unsettled)
-    .map(([name, { signature, mode, oid, since, object }]) => {
-      const entry = { ...signature, mode, oid, since, object }
+    .map(([name, { signature, mode, oid, since, object, unsettled }]) => {
+      // No file has this time, so that an unsettled one is read again.
+      const entry = { ...signature, ...(unsettled && { ctimeMs: 0 }), mode, oid, since, object }
       return `${JSON.stringify(joinPath(path, name))}:${JSON.stringify(entry)}`
     })
     .join(',')
