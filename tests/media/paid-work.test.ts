@@ -1,12 +1,50 @@
 import { expect, test } from 'vitest'
+import { joinConversation } from '../outside-agents/conversation.ts'
 import { node } from '../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../support/canvas/canvas-store.ts'
+import { connectModel } from '../support/connected-model.ts'
 import { startMediaAgent } from '../support/media/media-agent.ts'
 import { startMediaProviders } from '../support/media/media-providers.ts'
 import { startTestService } from '../support/test-service.ts'
 
 const NODE = '/projects/:projectId/canvas/boards/:boardId/nodes/:nodeId'
 const STATUS = 'GET /v1/videos/job-1'
+
+test('an agent that is stopped hears that its picture still comes, and it does', async () => {
+  const [vendor, service] = await Promise.all([startMediaProviders(), startTestService()])
+  const { id: provider } = await service.ask<{ id: string }>(
+    '/settings/models/providers/custom',
+    vendor.customProvider,
+  )
+  const args = { prompt: 'A fox', imageModel: { provider, id: 'openai-images' } }
+  const model = await connectModel(service, {
+    aside: 'Fox',
+    steps: [{ calls: [{ name: 'generate_image', args }] }, { text: 'I know.' }],
+  })
+  const project = await service.call('POST /projects', { body: { name: 'Fox' } })
+  const params = { projectId: project.id }
+  const { id } = await service.call('POST /projects/:projectId/conversations', { params, body: {} })
+  const conversation = await joinConversation(service, project, id)
+  const [ordered, made] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  vendor.beforeAnswer(() => {
+    ordered.resolve()
+    return made.promise
+  })
+
+  const { turnId } = await conversation.send('Draw a fox')
+  await ordered.promise
+  await conversation.stop(turnId)
+  const { items } = await conversation.finished()
+  expect(items).toContainEqual(expect.objectContaining({ tool: 'generate_image', status: 'completed' }))
+  await conversation.turn('Where is it?')
+  const heard = JSON.stringify(model.requests.findLast(({ body }) => body.tools?.length)!.body.messages)
+  expect(heard).toContain('this generation goes on and is paid for')
+
+  made.resolve()
+  const jobs = () => service.call('GET /projects/:projectId/canvas/jobs', { params })
+  await expect.poll(async () => (await jobs()).map(({ status }) => status)).toEqual(['succeeded'])
+  expect(vendor.paid()).toHaveLength(1)
+})
 
 /** A board with a film, and the vendor that it is ordered from. */
 async function startFilm() {

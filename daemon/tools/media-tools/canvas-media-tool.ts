@@ -7,7 +7,7 @@ import type { CanvasGenerationJob, StartedJob } from '#shared/media/media-job.ts
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readProjectAssets } from '../../projects/asset-registry/index.ts'
 import { defineTool, textResult } from '../tool-definition.ts'
-import { runCanvasNode } from './canvas-run.ts'
+import { runCanvasNode, StillGenerating } from './canvas-run.ts'
 import type { MediaToolServices } from './index.ts'
 import { assertNodeOn } from './make-media.ts'
 
@@ -27,6 +27,8 @@ interface Outcome {
   nodeId: string
   text: string
   job?: CanvasGenerationJob
+  /** The wait was stopped, and the output still comes. */
+  isComing?: boolean
 }
 
 /** For each listed node, the listed nodes whose output it uses. */
@@ -69,7 +71,7 @@ export function generateCanvasMediaTool(project: ProjectRecord, { canvas, models
         const { job, reused } = await runCanvasNode(canvas, address, { reuse: !regenerate }, signal)
         return { nodeId, job, text: successLine(nodeId, reused, await savedPaths(project, job)) }
       })
-      signal?.throwIfAborted()
+      if (!outcomes.some(({ isComing }) => isComing)) signal?.throwIfAborted()
       return summary(outcomes)
     },
   })
@@ -95,7 +97,11 @@ function runInOrder(waits: Waits, generate: (nodeId: string) => Promise<Outcome>
     if (!runs.has(nodeId))
       runs.set(
         nodeId,
-        afterSources(nodeId).catch((error: unknown) => ({ nodeId, text: errorMessage(error) })),
+        afterSources(nodeId).catch((error: unknown) => ({
+          nodeId,
+          text: errorMessage(error),
+          isComing: error instanceof StillGenerating,
+        })),
       )
     return runs.get(nodeId)!
   }
@@ -124,13 +130,16 @@ function successLine(nodeId: string, reused: StartedJob['reused'], paths: string
 
 function summary(outcomes: Outcome[]) {
   const canvasGenerations = outcomes.flatMap(({ job }) => job ?? [])
-  if (canvasGenerations.length === 0) {
+  if (canvasGenerations.length === 0 && !outcomes.some(({ isComing }) => isComing)) {
     const reasons = outcomes.map(({ nodeId, text }) =>
       outcomes.length > 1 ? `Node ${nodeId}: ${text}` : text,
     )
     throw new Error(reasons.join('\n'))
   }
-  const lines = outcomes.map(({ nodeId, text, job }) => (job ? text : `Node ${nodeId} failed: ${text}`))
+  const lines = outcomes.map(({ nodeId, text, job, isComing }) => {
+    if (job) return text
+    return isComing ? `Node ${nodeId}: ${text}` : `Node ${nodeId} failed: ${text}`
+  })
   const closing = 'Inspect or play the relevant output to evaluate the actual result.'
   return textResult([...lines, closing].join('\n'), { canvasGenerations })
 }

@@ -59,6 +59,15 @@ export interface GenerationCanvas {
   node(projectId: string, boardId: string | undefined, nodeId: string): Promise<AssetCanvasNode | undefined>
 }
 
+/** The wait for a generation was ended, but not the generation: it is paid for, and its output still comes. */
+export class StillGenerating extends Error {
+  constructor({ boardId, nodeId }: NodeAddress) {
+    super(
+      `The wait was stopped, but this generation goes on and is paid for. Its output will be on the canvas: board ${boardId}, node ${nodeId}. Look there before generating it again.`,
+    )
+  }
+}
+
 /**
  * Generates a node and waits for its job. An abort leaves the job running, since it is paid for, unless its reason is
  * `CANCEL_GENERATION`. `failed` is said after the error of a failed job.
@@ -78,13 +87,13 @@ export async function runCanvasNode(
   })
 
   const job = await canvas.finishedJob(node.projectId, id, signal).catch(async (error: unknown) => {
-    if (!reused && signal?.reason === CANCEL_GENERATION)
-      await canvas.cancel(node.projectId, id).catch(() => {})
+    if (signal?.reason !== CANCEL_GENERATION) throw signal?.aborted ? new StillGenerating(node) : error
+    if (!reused) await canvas.cancel(node.projectId, id).catch(() => {})
     throw error
   })
-  signal?.throwIfAborted()
   if (!job) throw new Error('Generation job is no longer available')
   if (job.status === 'succeeded') return { job, reused }
+  if (job.status === 'running') throw new StillGenerating(node) // Brivalto closes, and goes on with it at its next start
   const message = job.error || 'Generation failed'
   throw new Error(job.status === 'failed' && failed ? `${message}\n${failed}` : message)
 }

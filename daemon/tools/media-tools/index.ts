@@ -2,10 +2,10 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { MediaTools } from '../../media/local/media-tools.ts'
 import type { ProjectManager } from '../../projects/project-manager/index.ts'
 import type { ToolRunner } from '../runner/index.ts'
-import type { ToolDefinition } from '../tool-definition.ts'
+import { textResult, type ToolDefinition } from '../tool-definition.ts'
 import type { AgentMediaModels } from './agent-media-models.ts'
 import { generateAudioTool } from './audio-tool.ts'
-import type { GenerationCanvas } from './canvas-run.ts'
+import { StillGenerating, type GenerationCanvas } from './canvas-run.ts'
 import { mediaEditingTools } from './editing-tools.ts'
 import { imageTools } from './image-tools.ts'
 import { inspectMediaModelsTool } from './inspect-tool.ts'
@@ -28,7 +28,7 @@ export function mediaTools(
   { hasAssetSearch }: { hasAssetSearch: boolean },
 ): ToolDefinition[] {
   const context = generationContext(project, services, hasAssetSearch)
-  return [
+  const tools = [
     inspectMediaModelsTool(services.models),
     ...imageTools(context),
     ...model3DTools(context),
@@ -36,4 +36,17 @@ export function mediaTools(
     ...mediaEditingTools(project, services),
     generateAudioTool(context),
   ]
+  return tools.map(answerWhatStillComes)
+}
+
+/** Not as an error, which the agent would take for a generation that it must order again. */
+function answerWhatStillComes(tool: ToolDefinition): ToolDefinition {
+  return {
+    ...tool,
+    execute: (...call) =>
+      tool.execute(...call).catch((error: unknown) => {
+        if (error instanceof StillGenerating) return textResult(error.message)
+        throw error
+      }),
+  }
 }

@@ -195,16 +195,16 @@ test('a failure names the node that stays; stopping leaves a job running, and on
     /^No credit\nThe node stays on the canvas: board/,
   )
 
-  for (const [reason, status] of [
-    [undefined, 'running'],
-    [CANCEL_GENERATION, 'cancelled'],
+  for (const [reason, status, answer] of [
+    [undefined, 'running', 'this generation goes on and is paid for'],
+    [CANCEL_GENERATION, 'cancelled', 'Symbol(cancel generation)'],
   ] as const) {
     const stop = new AbortController()
     const { asked } = holdPicture()
-    const ended = call('generate_image', { prompt: status }, stop.signal).catch(() => 'stopped')
+    const ended = call('generate_image', { prompt: status }, stop.signal).then(({ text }) => text, String)
     await asked
     stop.abort(reason)
-    expect(await ended).toBe('stopped')
+    expect(await ended).toContain(answer)
     expect(await generation.jobs(id)).toContainEqual(expect.objectContaining({ title: status, status }))
   }
 })

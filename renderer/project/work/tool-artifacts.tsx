@@ -17,8 +17,6 @@ import './texts.ts'
 import '../../widgets/media/images/texts.ts'
 import '../../widgets/media/models3d/texts.ts'
 
-const GENERATING_TOOLS = ['generate_image', 'generate_video', 'generate_3d_asset', 'animate_3d_asset']
-
 interface ToolArtifactStripProps {
   artifacts: readonly ToolArtifact[]
   /** How many more are being made. */
@@ -45,10 +43,6 @@ export function ToolArtifactStrip({ artifacts, pending }: ToolArtifactStripProps
       ))}
     </div>
   )
-}
-
-export function isGeneration(call: ToolCall) {
-  return call.type === 'dynamicToolCall' && GENERATING_TOOLS.includes(call.tool)
 }
 
 export function distinctArtifacts(tools: readonly ToolCall[]) {

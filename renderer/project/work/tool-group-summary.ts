@@ -3,6 +3,7 @@ import type { ToolCall } from '../timeline/turn-display.ts'
 import { argumentPath } from './tool-arguments.ts'
 import {
   humanizeToolName,
+  isStillComing,
   lowerFirst,
   mcpServerLabel,
   pluginToolName,
@@ -38,6 +39,7 @@ export function toolGroupSummary(tools: readonly ToolCall[], plugins: readonly N
 
 function categoryOf(item: ToolCall) {
   if (item.type === 'mcpToolCall') return `mcp:${item.server ?? ''}`
+  if (isStillComing(item)) return 'still-coming'
   return CATEGORIES.get(item.tool) ?? `tool:${item.tool}`
 }
 
@@ -61,6 +63,8 @@ function phrase(category: string, calls: readonly ToolCall[], plugins: readonly 
       return summary('ranCommand', 'ranCommands')
     case 'web-search':
       return summary('searchedWeb', 'searchedWebMultiple')
+    case 'still-coming':
+      return lowerFirst(t('timeline.stillComing'))
     case 'playtest':
       return t('timeline.summary.playtested')
   }

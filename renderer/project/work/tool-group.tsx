@@ -5,10 +5,11 @@ import { isOpenCall, type ToolCall } from '../timeline/turn-display.ts'
 import { ActivityText } from './activity-text.tsx'
 import { LazyDetails } from './lazy-details.tsx'
 import { ToolActivityRow } from './tool-activity-row.tsx'
-import { distinctArtifacts, isGeneration, ToolArtifactStrip } from './tool-artifacts.tsx'
+import { distinctArtifacts, ToolArtifactStrip } from './tool-artifacts.tsx'
 import { toolGroupSummary } from './tool-group-summary.ts'
 import { toolGroupIcon, ToolPresentationIcon } from './tool-icon.tsx'
 import { isQueuedToolCall, runningToolPresentation, toolGroupLabel } from './tool-labels.ts'
+import { isGeneration } from './tool-names.ts'
 import './texts.ts'
 
 interface ToolGroupProps {

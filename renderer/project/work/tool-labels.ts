@@ -14,6 +14,7 @@ import { GodotBrandIcon } from './godot-brand-icon.tsx'
 import { argumentList, argumentPath, argumentQuery, argumentText } from './tool-arguments.ts'
 import {
   humanizeToolName,
+  isStillComing,
   mcpServerBrand,
   mcpToolLabel,
   pluginToolLabel,
@@ -71,6 +72,7 @@ function toolLook(item: ToolCall, plugins: readonly NamedPlugin[], done: boolean
       return { icon: GamepadIcon, label: playtestStepLabel(item, done) }
   }
   const own = toolPresentation(tool)
+  if (own && done && isStillComing(item)) return { icon: own.icon, label: t('timeline.stillComing') }
   if (own) return { icon: own.icon, label: done ? own.done() : own.running }
   const plugin = pluginToolName(tool, plugins)
   if (plugin) return { icon: PlugIcon, label: pluginToolLabel(tool, plugins)!, plugin: plugin.plugin }

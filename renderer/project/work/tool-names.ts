@@ -23,6 +23,7 @@ import {
   VideoIcon,
 } from '../../ui/icons/icon-set.tsx'
 import type { Icon } from '../../ui/icons/icon.tsx'
+import type { ToolCall } from '../timeline/turn-display.ts'
 import './texts.ts'
 import './tool-texts.ts'
 
@@ -84,6 +85,17 @@ export function toolPresentation(tool: string) {
     done: (count = 1) =>
       count === 1 ? t(`timeline.tools.${key}.done`) : t(`timeline.tools.${key}.doneMany`, { count }),
   }
+}
+
+const GENERATING_TOOLS = ['generate_image', 'generate_video', 'generate_3d_asset', 'animate_3d_asset']
+
+export function isGeneration(call: ToolCall): boolean {
+  return call.type === 'dynamicToolCall' && GENERATING_TOOLS.includes(call.tool)
+}
+
+/** The agent was stopped while it waited. The output is paid for, and is put on the canvas when it arrives. */
+export function isStillComing(call: ToolCall): boolean {
+  return isGeneration(call) && call.status === 'completed' && call.artifact === undefined
 }
 
 /** "publisher__name__tool" is a plugin's tool. */
