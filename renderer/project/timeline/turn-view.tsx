@@ -39,28 +39,26 @@ const NAME_LENGTH = 80
 
 type TurnBodyProps = TurnViewProps & { display: TurnDisplay }
 
-/** One turn. A running turn subscribes to its own changes, so that the timeline and the other turns don't re-render. */
+/**
+ * One turn. A running turn subscribes to its own changes, so that the timeline and the other turns don't re-render. It
+ * stays the same component when it ends: a new one would take away the text, and with it the reader's place.
+ */
 export const TurnView = memo(function TurnView(props: TurnViewProps) {
-  return props.turn.status === 'inProgress' ? <RunningTurn {...props} /> : <FinishedTurn {...props} />
-})
-
-function RunningTurn(props: TurnViewProps) {
+  const running = props.turn.status === 'inProgress'
   const { id } = props.turn
-  const live = useWindowState(({ conversation }) => conversation.turns.findLast((turn) => turn.id === id))
+  const live = useWindowState(({ conversation }) =>
+    running ? conversation.turns.findLast((turn) => turn.id === id) : undefined,
+  )
   const turn = live ?? props.turn
-  const waitingForInput = useWindowState(isWaitingForInput)
-  const now = useSettleClock(turn)
+  const waitingForInput = useWindowState((state) => running && isWaitingForInput(state))
+  const now = useSettleClock(turn, running)
   const [displayOf] = useState(createRunningDisplay)
   const display = useMemo(
-    () => displayOf(turn, now, waitingForInput),
-    [displayOf, turn, now, waitingForInput],
+    () => (running ? displayOf(turn, now, waitingForInput) : finishedDisplay(turn)),
+    [running, displayOf, turn, now, waitingForInput],
   )
   return <TurnBody {...props} turn={turn} display={display} />
-}
-
-function FinishedTurn(props: TurnViewProps) {
-  return <TurnBody {...props} display={finishedDisplay(props.turn)} />
-}
+})
 
 const finishedDisplays = new WeakMap<ShownTurn, TurnDisplay>()
 
@@ -135,13 +133,13 @@ function TurnBody({
 }
 
 /** Ticks once the newest item has been unchanged for a second, when a turn may start to count as waiting. */
-function useSettleClock({ items }: ShownTurn) {
+function useSettleClock({ items }: ShownTurn, running: boolean) {
   const [now, setNow] = useState(0)
   const settled = (items.at(-1)?.timestamp ?? 0) + STREAM_SETTLE_MS
   useEffect(() => {
-    if (settled <= now) return
+    if (!running || settled <= now) return
     const timer = setTimeout(() => setNow(Date.now()), Math.max(0, settled - Date.now()))
     return () => clearTimeout(timer)
-  }, [settled, now])
+  }, [running, settled, now])
   return now
 }
