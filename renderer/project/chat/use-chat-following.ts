@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState, type RefObject } from 'react'
 import { preferredScrollBehavior } from '../../ui/behavior/scroll-behavior.ts'
 import { moveDockNode } from '../../ui/dock/dock-nodes.ts'
 import { useProjectWindow } from '../window/use-project-window.ts'
+import { watchScrollInput } from './scroll-input.ts'
 
 const NEAR_END = 80
 const FAR_FROM_END = 400
@@ -20,46 +21,55 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
   const projectWindow = useProjectWindow()
   const [body, setBody] = useState<HTMLElement | null>(null)
   const [farFromEnd, setFarFromEnd] = useState(false)
-
-  useEffect(() => {
-    if (!body || !visible) return
-    moveDockNode(body, chatInput)
-    const toEnd = () => {
-      body.style.setProperty('--chat-input-height', `${chatInput.offsetHeight}px`)
-      if (followingRef.current) body.scrollTo({ top: body.scrollHeight, behavior: 'instant' })
-      else setFarFromEnd(distanceToEnd(body) > FAR_FROM_END)
-    }
-    const resized = new ResizeObserver(toEnd)
-    for (const element of [body, ...body.children]) resized.observe(element)
-    const stop = projectWindow.store.subscribe((state, before) => {
-      if (state.conversation.turns !== before.conversation.turns) requestAnimationFrame(toEnd)
-    })
-    toEnd()
-    return () => {
-      resized.disconnect()
-      stop()
-    }
-  }, [projectWindow, body, chatInput, visible, followingRef])
-
   const latestOnScrolled = useRef(onScrolled)
   useEffect(() => {
     latestOnScrolled.current = onScrolled
   })
+
   useEffect(() => {
-    if (!body) return
+    if (!body || !visible) return
+    moveDockNode(body, chatInput)
+    const input = watchScrollInput(body, chatInput)
+    // The browser moves the position as well, whenever what it shows changes size. Only the person leaves the end.
+    let isPersonScrolling = false
     let before = body.scrollTop
+
+    const toEnd = () => {
+      body.style.setProperty('--chat-input-height', `${chatInput.offsetHeight}px`)
+      if (!followingRef.current) setFarFromEnd(distanceToEnd(body) > FAR_FROM_END)
+      else if (!isPersonScrolling) body.scrollTo({ top: body.scrollHeight, behavior: 'instant' })
+    }
     const scrolled = () => {
       const distance = distanceToEnd(body)
-      // New content also increases the distance to the end, so only scrolling up stops the following.
       const hasLeft = body.scrollTop < before
       before = body.scrollTop
-      followingRef.current = distance < NEAR_END || (followingRef.current && !hasLeft)
+      isPersonScrolling ||= input.isRecent()
+      // New content also increases the distance to the end, so only scrolling up stops the following.
+      if (isPersonScrolling) followingRef.current = distance < NEAR_END || (followingRef.current && !hasLeft)
       setFarFromEnd(distance > FAR_FROM_END)
       latestOnScrolled.current()
     }
+    const scrollEnded = () => {
+      isPersonScrolling = false
+      toEnd()
+    }
     body.addEventListener('scroll', scrolled, { passive: true })
-    return () => body.removeEventListener('scroll', scrolled)
-  }, [body, followingRef])
+    body.addEventListener('scrollend', scrollEnded)
+    const resized = new ResizeObserver(toEnd)
+    for (const element of [body, ...body.children]) resized.observe(element)
+    const stop = projectWindow.store.subscribe(({ conversation }, { conversation: last }) => {
+      if (conversation.conversation?.id !== last.conversation?.id) followingRef.current = true
+      if (conversation.turns !== last.turns) requestAnimationFrame(toEnd)
+    })
+    toEnd()
+    return () => {
+      input.stop()
+      body.removeEventListener('scroll', scrolled)
+      body.removeEventListener('scrollend', scrollEnded)
+      resized.disconnect()
+      stop()
+    }
+  }, [projectWindow, body, chatInput, visible, followingRef])
 
   const followLatest = useCallback(
     (behavior: ScrollBehavior = 'auto') => {

@@ -134,7 +134,8 @@ test('the chat stays at its end while long answers and questions come in', async
   )
   await say('What do you wish for?')
   await lastTurn(page).getByText('Wish 39').waitFor()
-  await page.locator('.agent-body').evaluate((chat) => chat.scrollTo({ top: 0 }))
+  await page.locator('.agent-body').hover({ position: { x: 100, y: 100 } })
+  await page.mouse.wheel(0, -10_000)
   await page.getByRole('button', { name: 'Latest messages' }).waitFor()
   await say('And what else?')
   await page.getByRole('region', { name: 'Questions' }).waitFor()
@@ -148,6 +149,26 @@ test('the chat stays at its end while long answers and questions come in', async
   await page.getByRole('textbox', { name: 'How shall it look?' }).fill('Like stone')
   await page.keyboard.press('Enter')
   await lastTurn(page).getByText('A stone one.').waitFor()
+})
+
+test('whoever reads further up stays there when the answer ends', async () => {
+  const { model, page, say } = await openGame()
+  const end = Promise.withResolvers<void>()
+  const lines = Array.from({ length: 60 }, (_, line) => `Line ${line}`)
+  model.reply({ text: lines.join('\n\n'), until: end.promise })
+  await say('Tell me a long story')
+  const turn = lastTurn(page)
+  const place = async (line: string) => (await turn.getByText(line, { exact: true }).boundingBox())!.y
+  await turn.getByText('Line 59').waitFor()
+  const atEnd = await place('Line 40')
+  await page.locator('.agent-body').hover({ position: { x: 100, y: 100 } })
+  await page.mouse.wheel(0, -300)
+  await expect.poll(() => place('Line 40')).toBe(atEnd + 300)
+
+  end.resolve()
+  await turn.getByRole('button', { name: 'Copy answer' }).waitFor({ state: 'attached' })
+  await page.getByRole('button', { name: 'Send' }).waitFor()
+  expect(Math.abs((await place('Line 40')) - atEnd - 300)).toBeLessThan(3)
 })
 
 test('a failed turn says why, and can be tried again', async () => {
@@ -204,6 +225,9 @@ test('older turns come in above without moving what is read', async () => {
   const first = page.locator('[data-turn=turn-460]')
   const place = async () => (await first.boundingBox())!.y
   await expect.poll(place).toBeLessThan(0) // the chat has gone to its end
+  await page.locator('.agent-body').hover({ position: { x: 100, y: 100 } })
+  await page.mouse.wheel(0, -500)
+  await page.getByRole('button', { name: 'Latest messages' }).waitFor()
   // Measured in the same task: nearing the top brings the older turns by itself.
   const before = await first.evaluate((turn) => {
     turn.scrollIntoView({ block: 'center', behavior: 'instant' })

@@ -1,0 +1,34 @@
+import { isFreeFocus } from '../../ui/behavior/lost-focus.ts'
+
+/** Scrolling begins within this time of the wheel, key or press that causes it. */
+const RESPONSE_TIME = 300
+
+/** Tells whether the person has just done something that may scroll the chat. Writing in the composer doesn't. */
+export function watchScrollInput(chat: HTMLElement, composer: HTMLElement) {
+  let last = -Infinity
+  const note = () => {
+    last = performance.now()
+  }
+  const press = ({ target }: Event) => {
+    if (!composer.contains(target as Node)) last = Infinity // the scrollbar may be held for long
+  }
+  const release = () => {
+    if (last === Infinity) note()
+  }
+  const key = ({ target, key: name }: KeyboardEvent) => {
+    const isInChat = isFreeFocus(target) || chat.contains(target as Node)
+    const isWriting = composer.contains(target as Node) && !/^(Page|Tab)/.test(name)
+    if (isInChat && !isWriting) note()
+  }
+  const listening = new AbortController()
+  const options = { passive: true, signal: listening.signal }
+  chat.addEventListener('wheel', note, options)
+  chat.addEventListener('pointerdown', press, options)
+  window.addEventListener('pointerup', release, options)
+  window.addEventListener('pointercancel', release, options) // a touch that becomes scrolling
+  window.addEventListener('keydown', key, options)
+  return {
+    isRecent: () => performance.now() - last < RESPONSE_TIME,
+    stop: () => listening.abort(),
+  }
+}
