@@ -20,7 +20,7 @@ import { ProjectWorkspaceError } from '../../projects/errors.ts'
 import type { PreviewWorkspace } from '../../projects/startup-folder.ts'
 import { fillAddress, previewDependencyDirectory, previewScriptArguments } from '../preview-launch.ts'
 import { startStaticPreview } from '../preview-static.ts'
-import type { DependencyInstalls } from '../project-dependencies/index.ts'
+import { InstallRefusedError, type DependencyInstalls } from '../project-dependencies/index.ts'
 import type { GameRun } from './game-run.ts'
 import { ProjectProgram } from './project-program.ts'
 import type { WebBuilds } from './web-builds.ts'
@@ -181,7 +181,9 @@ async function finished(install: ProjectProgram, command: string, timeout: numbe
       new Error('Dependency installation timed out. Check the network and retry installation.'),
     )
   if (install.error) throw install.error
-  if (install.exit !== '0') throw new Error(install.withOutput(`${command} exited with ${install.exit}`))
+  if (install.exit === '0') return
+  const message = install.withOutput(`${command} exited with ${install.exit}`)
+  throw /^\d+$/.test(install.exit ?? '') ? new InstallRefusedError(message) : new Error(message)
 }
 
 /** Any answer counts: what is wrong with a page is shown beside the running game. */

@@ -4,6 +4,7 @@ import { dirname, join, resolve } from 'node:path'
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { INSTALL_PENDING_FILE } from '#shared/projects/project-layout.ts'
+import { moveEntry } from '../../core/files/held-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { removeFolder } from '../../core/files/remove-folder.ts'
@@ -15,6 +16,8 @@ import {
 import { readManifests, type Manifest } from './workspace-manifests.ts'
 
 const STAMP_FILE = 'node_modules/.brivalto-dependencies.json'
+/** Holds the packages while they are installed anew. Its inner name keeps it out of git, archives and the history. */
+const EARLIER_PACKAGES = '.brivalto-earlier/node_modules'
 const DECLARING_KEYS = [
   'dependencies',
   'devDependencies',
@@ -34,13 +37,16 @@ const LOCK_FILES = [
   'bun.lockb',
 ]
 
+/** The package manager refused by itself, and left no package half written. */
+export class InstallRefusedError extends Error {}
+
 export interface DependencyInstall {
   /** The folder that owns the dependencies. */
   folder: string
   manager: ProjectPackageManager
-  /** Runs the package manager; called only when something must be installed. */
+  /** Runs the package manager; called only when something must be installed. Rejects when it didn't succeed. */
   run: (command: string, args: string[]) => Promise<void>
-  /** Installs also when nothing changed. */
+  /** Installs everything anew, also when nothing changed. */
   force?: boolean
   /** Called before each step; throws to abort. */
   check?: () => void
@@ -71,9 +77,11 @@ async function installProjectDependencies({
   const pending = join(folder, INSTALL_PENDING_FILE)
   const { fingerprint, manifests } = await step(() => dependencySnapshot(folder, manager))
   const stamp = await step(() => readStamp(folder))
+  // An install that was cut off can leave packages that look whole.
+  const wasCutOff = await step(() => exists(pending))
   const isStale =
     force ||
-    (await step(() => exists(pending))) ||
+    wasCutOff ||
     !(await step(() => exists(join(folder, 'node_modules')))) ||
     (stamp !== undefined && stamp !== fingerprint)
   if (!isStale && (await step(() => hasAllDependencies(folder, manifests)))) {
@@ -82,15 +90,43 @@ async function installProjectDependencies({
     return
   }
 
+  const install = () => run(packageManagerCommand(manager), packageManagerInstallArguments(manager))
   await step(() => writeFile(pending, 'Dependency installation has not completed.\n'))
-  // An install that was cut off can leave packages that look whole.
-  await step(() => removeFolder(join(folder, 'node_modules')))
-  await step(() => run(packageManagerCommand(manager), packageManagerInstallArguments(manager)))
+  try {
+    await step(force || wasCutOff ? () => installAnew(folder, install) : install)
+  } catch (error) {
+    check()
+    if (error instanceof InstallRefusedError && !wasCutOff) await rm(pending, { force: true })
+    throw error
+  }
   await step(() => mkdir(join(folder, 'node_modules'), { recursive: true }))
   // The install may have written a lock file.
   const installed = await step(() => dependencySnapshot(folder, manager))
   await step(() => writeStamp(folder, installed.fingerprint))
   await step(() => rm(pending, { force: true }))
+}
+
+/** Installs without any package that is there. They come back if it fails, as it does without a network. */
+async function installAnew(folder: string, install: () => Promise<void>) {
+  const packages = join(folder, 'node_modules')
+  const earlier = join(folder, EARLIER_PACKAGES)
+  // They are still there if the service ended during the last attempt.
+  if (await exists(earlier)) await removeFolder(packages)
+  else if (await exists(packages)) {
+    await mkdir(dirname(earlier), { recursive: true })
+    await moveEntry(packages, earlier)
+  }
+  try {
+    await install()
+  } catch (error) {
+    if (await exists(earlier)) {
+      await removeFolder(packages)
+      await moveEntry(earlier, packages)
+      await removeFolder(dirname(earlier))
+    }
+    throw error
+  }
+  await removeFolder(dirname(earlier))
 }
 
 /** A fingerprint of everything that decides which packages are installed. */

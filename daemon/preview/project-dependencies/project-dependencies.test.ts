@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { previewDependencyDirectory, previewScriptArguments } from '../preview-launch.ts'
-import { DependencyInstalls, type DependencyInstall } from './index.ts'
+import { DependencyInstalls, InstallRefusedError, type DependencyInstall } from './index.ts'
 
 async function write(folder: string, files: Record<string, unknown>) {
   for (const [path, content] of Object.entries(files)) {
@@ -53,16 +53,45 @@ test('packages are installed when something about them changed, and only then', 
   expect(await both).toEqual([1, 1]) // one install served both
 })
 
-test('an install that failed is done again from nothing', async () => {
+test('an install that was cut off is done again from nothing', async () => {
   const { folder, ensure } = await projectFolder({ 'package.json': manifest })
   const fail = async () => {
     await write(folder, { 'node_modules/half/package.json': '{}', 'node_modules/three/package.json': '{}' })
-    throw new Error('No network')
+    throw new Error('Stopped')
   }
-  await expect(ensure({ run: fail })).rejects.toThrow('No network')
+  await expect(ensure({ run: fail })).rejects.toThrow('Stopped')
   expect(await ensure()).toBe(1)
   expect(await readdir(join(folder, 'node_modules'))).toEqual(['.brivalto-dependencies.json', 'three'])
   expect(await readdir(folder)).not.toContain('.brivalto-install-pending')
+})
+
+test.each([
+  { change: 'a new version', next: { dependencies: { three: '2' } }, options: {} },
+  { change: 'a wish to install anew', next: manifest, options: { force: true } },
+])('packages outlast an install for $change that fails', async ({ next, options }) => {
+  const { folder, ensure } = await projectFolder({ 'package.json': manifest })
+  await ensure()
+  await write(folder, { 'node_modules/by-hand/package.json': '{}', 'package.json': next })
+  const before = (await readdir(folder, { recursive: true })).toSorted()
+  for (const error of [new InstallRefusedError('No network'), new Error('Stopped')]) {
+    const run = () => Promise.reject(error)
+    await expect(ensure({ ...options, run })).rejects.toThrow(error.message)
+    const after = await readdir(folder, { recursive: true })
+    expect(after.filter((path) => path !== '.brivalto-install-pending').toSorted()).toEqual(before)
+  }
+})
+
+test('an install adds to what is there, also after one that failed', async () => {
+  const { folder, ensure } = await projectFolder({ 'package.json': manifest })
+  await ensure()
+  await write(folder, {
+    'node_modules/by-hand/package.json': '{}',
+    'package.json': { dependencies: { three: '2' } },
+  })
+  const run = () => Promise.reject(new InstallRefusedError('No network'))
+  await expect(ensure({ run })).rejects.toThrow('No network')
+  expect(await ensure()).toBe(1)
+  expect(await readdir(join(folder, 'node_modules'))).toContain('by-hand')
 })
 
 test('packages that someone else installed are taken as they are', async () => {
@@ -110,4 +139,15 @@ test.each([
 ])('with $files the packages are installed in $owner', async ({ files, owner }) => {
   const { folder } = await projectFolder({ 'packages/game/index.html': '', ...files })
   expect(await previewDependencyDirectory(folder, join(folder, 'packages/game'))).toBe(join(folder, owner))
+})
+
+test.each([
+  { files: { 'package.json': { workspaces: ['packages/*'] } }, owner: '.' },
+  { files: { 'pnpm-workspace.yaml': 'packages: [packages/*]' }, owner: '.' },
+  { files: { 'package.json': { workspaces: ['tools/*'] } }, owner: 'packages/game' },
+  { files: { 'package.json': 'half writ', 'package-lock.json': '{}' }, owner: 'packages/game' },
+])('a project below $files has its packages in $owner', async ({ files, owner }) => {
+  const { folder } = await projectFolder({ 'packages/game/package.json': {}, ...files })
+  const project = join(folder, 'packages/game')
+  expect(await previewDependencyDirectory(project, project)).toBe(join(folder, owner))
 })
