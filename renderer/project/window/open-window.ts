@@ -37,7 +37,8 @@ export async function openWindow(projectWindow: ProjectWindow, signal: AbortSign
     if (!workspaceAvailable) throw new Error(t('projectShell.folderMissing', { path: workspacePath }))
 
     const wanted = projectWindow.host.conversationId
-    const recovered = await recoverDrafts(projectId, drafts, listed)
+    // A failure doesn't keep the project closed: the drafts stay where they are until the next time.
+    const recovered = await recoverDrafts(projectId, drafts, listed).catch(() => new Map<string, string>())
     const chosen =
       listed.find(({ id }) => id === wanted)?.id ??
       (wanted && recovered.get(wanted)) ??
