@@ -4,6 +4,7 @@ import { isRecord } from '#shared/core/record.ts'
 import { keepingKeys, withoutKeys } from '../../core/network/keeping-keys.ts'
 import { MediaError } from '../media-error.ts'
 import { readAnswer, withinTimeout } from './bounded-answer.ts'
+import { LONGEST_WAIT_MS, pause, throttleWait } from './throttle.ts'
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024
 
@@ -32,6 +33,8 @@ export interface KeyedRequest {
   maxBytes?: number
   /** "error" counts a redirect as no answer instead of as a refusal. */
   redirect?: 'error'
+  /** Gives a throttled answer back at once, for a caller that waits itself. */
+  returnsThrottled?: boolean
 }
 
 /** A provider's whole answer. In a refusal the request's keys are already removed. */
@@ -74,7 +77,7 @@ export class ProviderAnswer {
 }
 
 /**
- * Sends a request that carries a key, once. It follows no redirect: that comes back as a refusal with the redirect's
+ * Sends a request that carries a key, once; one with a body also after each refusal that says how long to wait. It follows no redirect: that comes back as a refusal with the redirect's
  * status. Throws the signal's reason when cancelled, else `NoAnswerError` or `AnswerTooLargeError`.
  */
 export function sendKeyed(
@@ -94,12 +97,27 @@ export function sendKeyed(
 }
 
 /** Like `sendKeyed`, for a caller that reads and bounds the body itself. A `MediaError` of `read` passes unchanged. */
-export function streamKeyed<Result>(
+export async function streamKeyed<Result>(
   request: typeof fetch,
-  { url, method, headers: given, json, body: raw, timeoutMs, redirect }: KeyedRequest,
+  keyed: KeyedRequest,
   read: (response: Response, sentHeaders: Headers) => Promise<Result>,
   signal?: AbortSignal,
 ): Promise<Result> {
+  for (let waitedMs = 0; ;) {
+    const returnsThrottled = keyed.returnsThrottled || waitedMs > LONGEST_WAIT_MS
+    const answer = await exchange(request, { ...keyed, returnsThrottled }, read, signal)
+    if ('result' in answer) return answer.result
+    await pause(answer.waitMs, signal)
+    waitedMs += answer.waitMs
+  }
+}
+
+function exchange<Result>(
+  request: typeof fetch,
+  { url, method, headers: given, json, body: raw, timeoutMs, redirect, returnsThrottled }: KeyedRequest,
+  read: (response: Response, sentHeaders: Headers) => Promise<Result>,
+  signal?: AbortSignal,
+): Promise<{ result: Result } | { waitMs: number }> {
   return withinTimeout(timeoutMs, signal, async (limit) => {
     const headers = checkedHeaders(given)
     if (json !== undefined) headers.set('content-type', 'application/json')
@@ -108,7 +126,9 @@ export function streamKeyed<Result>(
     const response = await keepingKeys(request)(url, init)
     if (redirect === 'error' && !response.ok && response.status < 400)
       throw new Error('The request was redirected')
-    return read(response, headers)
+    const mayWait = body !== undefined && !returnsThrottled && response.status === 429
+    const waitMs = mayWait ? throttleWait(response, await response.clone().text()) : undefined
+    return waitMs === undefined ? { result: await read(response, headers) } : { waitMs }
   })
 }
 

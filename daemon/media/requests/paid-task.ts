@@ -1,9 +1,9 @@
-import { setTimeout as delay } from 'node:timers/promises'
 import { errorMessageWithCause } from '#shared/core/network-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { MediaError, RefusedImageError } from '../media-error.ts'
 import { NoAnswerError } from './bounded-answer.ts'
 import { sendKeyed, type KeyedRequest, type ProviderAnswer } from './keyed-request.ts'
+import { pause } from './throttle.ts'
 
 export const POLL_INTERVAL_MS = 5000
 export const POLL_REQUEST_TIMEOUT_MS = 60_000
@@ -100,9 +100,4 @@ export async function namingTask<Result>(
 export function withTaskSentence(message: string, taskId: string | undefined): string {
   const stop = /[.!?]$/.test(message) ? '' : '.'
   return `${message}${stop} The provider accepted this task${taskId ? ` as ${taskId}` : ''}; check it there before generating again.`
-}
-
-/** Waits; a cancel ends the wait with the signal's own reason. */
-export async function pause(ms: number, signal?: AbortSignal): Promise<void> {
-  await delay(ms, undefined, { signal }).catch(() => signal?.throwIfAborted())
 }

@@ -46,6 +46,22 @@ test('a timeout, a cancel and an unsendable key are told apart', async () => {
   )
 })
 
+test.each<{ refusal: object; headers?: Record<string, string>; tries: number }>([
+  { refusal: { error: { message: 'Rate limit reached. Please try again in 0.5s.' } }, tries: 2 },
+  { refusal: { error: { details: [{ retryDelay: '1s' }] } }, tries: 2 },
+  { refusal: {}, headers: { 'retry-after': '1' }, tries: 2 },
+  { refusal: {}, tries: 1 },
+  { refusal: { error: { message: 'Please try again in 7h12m0s.' } }, tries: 1 },
+  { refusal: { error: { code: 'insufficient_quota' } }, headers: { 'retry-after': '1' }, tries: 1 },
+])('an order refused with $refusal $headers is sent $tries times', async ({ refusal, headers, tries }) => {
+  const provider = await startMediaProviders()
+  provider.answer('POST /task', (response) =>
+    jsonAnswer(429, refusal)(response.setHeaders(new Map(Object.entries(headers ?? {})))),
+  )
+  await sendKeyed(fetch, { url: `${provider.origin}/task`, headers: {}, json: {} })
+  expect(provider.requests).toHaveLength(tries)
+})
+
 test('an answer without end is stopped, and not asked for again', async () => {
   const provider = await startMediaProviders()
   const limited = { url: `${provider.origin}/flood`, maxBytes: 1 << 20 }

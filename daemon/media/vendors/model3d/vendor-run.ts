@@ -7,7 +7,8 @@ import { checkedModel3D, MAX_MODEL_BYTES } from '../../model3d/model3d.ts'
 import { ifNoAnswer, type NoAnswerError } from '../../requests/bounded-answer.ts'
 import { downloadResult } from '../../requests/download.ts'
 import { sendKeyed, type KeyedRequest, type ProviderAnswer } from '../../requests/keyed-request.ts'
-import { namingTask, pause, pollTask, untilAnswered } from '../../requests/paid-task.ts'
+import { namingTask, pollTask, untilAnswered } from '../../requests/paid-task.ts'
+import { pause } from '../../requests/throttle.ts'
 
 /** For one API request, sending its body included. A download has no limit of its own. */
 const REQUEST_TIMEOUT_MS = 60_000
@@ -26,7 +27,7 @@ export interface Model3DVendor {
   downloadFailed(why: number | string): Model3DGenerationError
 }
 
-export interface VendorCall extends Pick<KeyedRequest, 'json' | 'body'> {
+export interface VendorCall extends Pick<KeyedRequest, 'json' | 'body' | 'returnsThrottled'> {
   path: string
   /** In place of the run's. */
   baseUrl?: string
@@ -70,7 +71,7 @@ export class VendorRun {
   ask(call: VendorCall): Promise<ProviderAnswer> {
     const { vendor, pollIntervalMs, signal } = this.#options
     const attempt = async () => {
-      const answer = await this.#exchange(call, signal)
+      const answer = await this.#exchange({ ...call, returnsThrottled: true }, signal)
       // Vendors also throttle inside an answer of status 200, and gateways answer 200 with an error page.
       if (vendor.refusal(answer, call)?.statusCode === 429)
         return { answer, status: call.waitsOutThrottle ? 200 : 429 }
@@ -124,12 +125,15 @@ export class VendorRun {
     return checkedModel3D(download)
   }
 
-  #exchange({ path, baseUrl = this.baseUrl, json, body }: VendorCall, signal: AbortSignal | undefined) {
+  #exchange(
+    { path, baseUrl = this.baseUrl, json, body, returnsThrottled }: VendorCall,
+    signal: AbortSignal | undefined,
+  ) {
     const { request, headers } = this.#options
     const url = `${baseUrl.replace(/\/+$/, '')}/${path}`
     return sendKeyed(
       request,
-      { url, headers, json, body, timeoutMs: REQUEST_TIMEOUT_MS, redirect: 'error' },
+      { url, headers, json, body, returnsThrottled, timeoutMs: REQUEST_TIMEOUT_MS, redirect: 'error' },
       signal,
     )
   }

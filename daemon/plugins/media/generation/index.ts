@@ -8,7 +8,8 @@ import {
   type MediaTaskStart,
 } from '../../../media/jobs/media-task-journal/index.ts'
 import { NoAnswerError } from '../../../media/requests/bounded-answer.ts'
-import { namingTask, pause } from '../../../media/requests/paid-task.ts'
+import { namingTask } from '../../../media/requests/paid-task.ts'
+import { pause } from '../../../media/requests/throttle.ts'
 import type { FailureClass, MediaAdapters } from '../adapters.ts'
 import type { AdapterNetwork } from '../network/index.ts'
 import type { MediaInputFiles } from '../network/input-files.ts'

@@ -5,6 +5,7 @@ import {
   readAnswer,
   withinTimeout,
 } from '../../../media/requests/bounded-answer.ts'
+import { pause, throttleWait } from '../../../media/requests/throttle.ts'
 import { providerKey, type MediaPlugins, type MediaProviderItem } from '../provider-items.ts'
 import type { HostFetchAnswer, HostFetchRequest } from '../sandbox/index.ts'
 import { audioResponseEncoding, readEncodedAudio } from './audio-response.ts'
@@ -15,6 +16,8 @@ import { KeyMask } from './key-mask.ts'
 export const RESPONSE_MAX_BYTES = 20 * 1024 * 1024
 export const REQUEST_TIMEOUT_MS = 60_000
 
+/** The adapter's own call waits meanwhile, and has a limit too. */
+const LONGEST_WAIT_MS = 60_000
 const FILE_MAX_BYTES = 64 * 1024 * 1024
 const DEFAULT_AUTH = { header: 'authorization', scheme: 'Bearer' }
 const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD']
@@ -93,11 +96,17 @@ export class AdapterNetwork {
         bytes: await readAnswer(response, isFile ? FILE_MAX_BYTES : RESPONSE_MAX_BYTES),
       }
     }
-    const { response, isFile, bytes, audio } = await withinTimeout(timeoutMs, signal, send).catch(
-      (error: unknown) => {
+    const exchange = () =>
+      withinTimeout(timeoutMs, signal, send).catch((error: unknown) => {
         throw namingHost(url, error, mask)
-      },
-    )
+      })
+    let answered = await exchange()
+    for (let waitedMs = 0; isWrite; answered = await exchange()) {
+      const waitMs = throttleWait(answered.response, String(answered.bytes)) ?? Infinity
+      if ((waitedMs += waitMs) > LONGEST_WAIT_MS) break
+      await pause(waitMs, signal)
+    }
+    const { response, isFile, bytes, audio } = answered
     const answer = {
       status: response.status,
       headers: answerHeaders(response.headers, mask),
