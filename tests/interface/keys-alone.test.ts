@@ -48,8 +48,12 @@ test('keys alone lead from the first start to a played game, and a screen reader
 
   const answer = Promise.withResolvers<void>()
   const question = { id: 'sky', prompt: 'Day or night?', options: [{ value: 'night', label: 'Night' }] }
+  const windowOpen = Promise.withResolvers<void>()
   models.reply(
-    { calls: [{ name: 'questionnaire', args: { questions: [question] } }] },
+    () =>
+      windowOpen.promise.then(() => ({
+        calls: [{ name: 'questionnaire', args: { questions: [question] } }],
+      })),
     { calls: [{ name: 'write', args: { path: 'index.html', content: GAME } }] },
     { text: 'Press **Space** to catch a star.', until: answer.promise },
     { status: 401, error: 'Bad key' },
@@ -60,6 +64,9 @@ test('keys alone lead from the first start to a played game, and a screen reader
   const heard = await listen(page)
   await page.keyboard.type('Catch the stars')
   await press('Enter')
+  const working = 'The agent is working'
+  await expect.poll(heard).toEqual([working])
+  windowOpen.resolve()
   await go(button('Night'))
   await press('Space')
   await go(button('Submit'))
@@ -87,8 +94,8 @@ test('keys alone lead from the first start to a played game, and a screen reader
   await press('Enter')
   const failure = 'Sign-in failed. The provider refused the key or account. Check it in Settings.'
   await expect.poll(heard).toContain(failure)
-  const working = 'The agent is working'
-  expect(await heard()).toEqual([
+  const thinking = /^(Thinking)+$/ // while the model above waits
+  expect((await heard()).filter((text) => !thinking.test(text))).toEqual([
     working,
     'The agent asks: Day or night?',
     working,
