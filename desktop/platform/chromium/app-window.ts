@@ -67,6 +67,28 @@ const REFUSE_FILES_SCRIPT = `if (window !== top) {
   addEventListener('dragover', () => addEventListener('dragover', refuse, { once: true }), true)
 }`
 
+/**
+ * A game's "alert" stands above the whole window, and one in every frame of the game would lock it for good. So a game
+ * without the focus opens none, and after three within 10 seconds of play it opens no more until it is loaded again.
+ */
+const LIMIT_DIALOGS_SCRIPT = `if (window !== top) {
+  const opened = []
+  let waited = 0
+  let isSilent = false
+  for (const [name, dismissed] of [['alert'], ['confirm', false], ['prompt', null]]) {
+    const open = globalThis[name]
+    globalThis[name] = (...texts) => {
+      const now = performance.now() - waited
+      isSilent ||= now - opened.at(-3) < 10_000
+      if (isSilent || !document.hasFocus()) return dismissed
+      opened.push(now)
+      const answer = open(...texts)
+      waited = performance.now() - now
+      return answer
+    }
+  }
+}`
+
 /** A browser window without an address bar. Its frame is the system's, and it can't be hidden. */
 export class AppWindow extends EventEmitter<WindowEvents> implements Window {
   readonly page: ChromiumPage
@@ -99,10 +121,13 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
         ? this.#setContentSize({ width, height }, { left: x, top: y })
         : this.#setBounds({ left: x, top: y, width, height }),
       this.page.forEachSession((session) =>
-        session.send('Page.addScriptToEvaluateOnNewDocument', {
-          source: `${KEEP_KEYS_SCRIPT}\n${REFUSE_FILES_SCRIPT}`,
-          worldName: WORLD,
-        }),
+        Promise.all([
+          session.send('Page.addScriptToEvaluateOnNewDocument', {
+            source: `${KEEP_KEYS_SCRIPT}\n${REFUSE_FILES_SCRIPT}`,
+            worldName: WORLD,
+          }),
+          session.send('Page.addScriptToEvaluateOnNewDocument', { source: LIMIT_DIALOGS_SCRIPT }),
+        ]),
       ),
       title && this.#showTitle(title),
       this.#bridge?.install(),
