@@ -151,6 +151,7 @@ test('a game that wants everything at once leaves the person to write, and the w
       document.querySelector('dialog').showModal()
       new Notification('Play me').onshow = () => globalThis.shown++
       print()
+      alert('Game over!')
     }, 16)
   </script>`
   await writeFile(join(workspacePath, 'index.html'), game)
@@ -164,7 +165,10 @@ test('a game that wants everything at once leaves the person to write, and the w
   await page.getByRole('button', { name: 'Start the game' }).click()
   const canvas = page.frameLocator('.preview-frame').locator('canvas')
   const heard = (name: string) => canvas.evaluate((_, key) => Reflect.get(globalThis, key) as number, name)
-  await eventually(() => heard('frames')).toBeGreaterThan(10)
+  const pressing = setInterval(() => void display.xdotool('key', 'Return'), 500) // "OK", while there is one
+  await eventually(() => heard('frames'))
+    .toBeGreaterThan(10)
+    .finally(() => clearInterval(pressing))
   expect(await canvas.evaluate('document.cookie.split("; ").length')).toBe(30)
 
   await page.reload()
@@ -201,6 +205,30 @@ test('a game that wants everything at once leaves the person to write, and the w
   expect(await app.openedLinks()).toEqual([])
   await play.mouse.click(50, 50)
   await eventually(app.openedLinks).toEqual([advertisement])
+})
+
+test('a game that is caught in a loop says so, and plays again once it is mended', async () => {
+  const workspacePath = await temporaryFolder()
+  const loop = '<h1>Level 1</h1><button onclick="for (;;);">Play</button>'
+  await writeFile(join(workspacePath, 'index.html'), loop)
+  await using app = await startApplication(await temporaryFolder(), display)
+  const page = await app.window()
+  await ask(page, 'PUT', '/settings/onboarding', { status: 'skipped', step: 'welcome' })
+  const { id } = await ask<{ id: string }>(page, 'POST', '/projects', { workspacePath, type: 'web-game' })
+  await page.evaluate(`location.hash = '#/projects/${id}'`)
+  await page.reload()
+  await page.getByRole('button', { name: 'Start the game' }).click()
+  const game = page.frameLocator('.preview-frame')
+  void game
+    .getByRole('button')
+    .click()
+    .catch(() => {}) // it never answers
+  const notice = page.getByRole('alert').filter({ hasText: 'The game doesn’t respond' })
+  await notice.waitFor()
+  await writeFile(join(workspacePath, 'index.html'), '<h1>Level 2</h1>')
+  await notice.getByRole('button', { name: 'Reload the game' }).click()
+  await game.getByText('Level 2').waitFor()
+  await notice.waitFor({ state: 'detached' })
 })
 
 test('a film of the game is kept when the application closes, also after an undo', async () => {

@@ -9,6 +9,10 @@ export const PLAYTEST_QUERY = 'brivaltoPlaytest'
 /** What a page of the game tells the window around its frame when it is left or loads again. */
 export const PAGE_LEFT_MESSAGE = 'brivalto:page-left'
 
+/** What it tells that window every second, as long as it runs. */
+export const PAGE_ALIVE_MESSAGE = 'brivalto:page-alive'
+export const ALIVE_INTERVAL = 1000
+
 /** The one key that a game in a frame can't have: it gives the focus back to the window around the frame. */
 export const LEAVE_GAME_KEY = 'F6'
 export const LEAVE_GAME_MESSAGE = 'brivalto:leave-game'

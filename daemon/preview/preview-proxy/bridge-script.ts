@@ -1,6 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import { MAX_PREVIEW_DIAGNOSTIC_LENGTH } from '#shared/preview/preview-diagnostics.ts'
-import { LEAVE_GAME_KEY, LEAVE_GAME_MESSAGE, PAGE_LEFT_MESSAGE } from '#shared/preview/preview-page.ts'
+import {
+  ALIVE_INTERVAL,
+  LEAVE_GAME_KEY,
+  LEAVE_GAME_MESSAGE,
+  PAGE_ALIVE_MESSAGE,
+  PAGE_LEFT_MESSAGE,
+} from '#shared/preview/preview-page.ts'
 import { DEFAULT_CLIENT } from './page-diagnostics.ts'
 import type { PageContext } from './pages.ts'
 
@@ -39,6 +45,7 @@ function previewBridgeScript(code: string, page: number, context: PageContext | 
     source: context?.source ?? 'external',
     reload: context?.reload,
     leftMessage: PAGE_LEFT_MESSAGE,
+    alive: { message: PAGE_ALIVE_MESSAGE, interval: ALIVE_INTERVAL },
     leaveKey: { key: LEAVE_GAME_KEY, message: LEAVE_GAME_MESSAGE },
   }
   return `(() => {\n'use strict'\n${code}\nstartBridge(${JSON.stringify(settings)})\n})()\n`

@@ -29,6 +29,11 @@ addTexts({
     agentPlaytest: ['Agent playing', 'Agent 试玩'],
     showPlaytest: ['Watch the agent play', '观看 Agent 试玩'],
     hidePlaytest: ['Hide the agent’s game', '隐藏 Agent 的游戏'],
+    gameHangs: ['The game doesn’t respond', '游戏没有响应'],
+    gameHangsHint: [
+      'It may have crashed, or be caught in an endless loop.',
+      '它可能已崩溃，或陷入了死循环。',
+    ],
     reloadPreview: ['Reload the game', '重新加载游戏'],
     moreActions: ['More actions', '更多操作'],
     openInBrowser: ['Open in browser', '在浏览器中打开'],

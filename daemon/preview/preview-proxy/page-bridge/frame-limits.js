@@ -1,6 +1,12 @@
 /** Keeps a game from disturbing the interface around its frame. */
-export function limitFrame(leaveKey) {
+export function limitFrame({ leaveKey, alive }) {
   if (!isInInterface()) return
+  // The interface can't see otherwise that a game hangs or has crashed.
+  if (parent === top) {
+    const showLife = () => parent.postMessage(alive.message, '*')
+    showLife()
+    setInterval(showLife, alive.interval)
+  }
   keepKey(leaveKey)
   holdFocus()
   window.print = () => console.info('Brivalto: a game can print only in a browser tab of its own.')

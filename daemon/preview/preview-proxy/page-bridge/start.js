@@ -9,7 +9,7 @@ import { createTuning } from './tuning.js'
 
 const HEARTBEAT_MS = 20_000
 
-/** `page`: endpoint, bridgePath, client, source, the reload revision, the message for the window around a page that is left, the key that leaves the game, and the maximum length of an error text. */
+/** `page`: endpoint, bridgePath, client, source, the reload revision, the messages for the window around a page that is left or runs on, the key that leaves the game, and the maximum length of an error text. */
 export function startBridge(page) {
   const connection = connect(page)
   const { send } = connection
@@ -17,7 +17,7 @@ export function startBridge(page) {
     send({ type: 'diagnostic', diagnostic: { kind, message: errorText(error, page.limit) } })
 
   separateCookies()
-  limitFrame(page.leaveKey)
+  limitFrame(page)
   followHistory(page, send)
   addEventListener('pageshow', () => void send({ type: 'resume' }).then(connection.open))
   addEventListener('pagehide', connection.leave)

@@ -1,7 +1,14 @@
-import { useEffect, useId, useRef, useState, type RefObject } from 'react'
+import { useEffect, useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
-import { LEAVE_GAME_KEY, LEAVE_GAME_MESSAGE, PAGE_LEFT_MESSAGE } from '#shared/preview/preview-page.ts'
+import {
+  ALIVE_INTERVAL,
+  LEAVE_GAME_KEY,
+  LEAVE_GAME_MESSAGE,
+  PAGE_ALIVE_MESSAGE,
+  PAGE_LEFT_MESSAGE,
+} from '#shared/preview/preview-page.ts'
 import { t } from '../../../i18n/translate.ts'
+import { Button } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { focusableElements } from '../../../ui/overlays/modal-focus.ts'
 import '../texts.ts'
@@ -9,16 +16,34 @@ import type { PreviewFilter } from './preview-devices.ts'
 
 /** A loaded game has drawn its first picture by then. */
 const FIRST_PICTURE = 150
+/** Loading a large game may keep it busy for some seconds. */
+const HANGS_AFTER = 6000
+/** A hanging game's process ends this long after its frame. A frame that comes earlier is put into it, and stays empty. */
+const PROCESS_END = 1500
+
+let isProcessFree = Promise.resolve()
 
 interface GameFrameProps {
   url: string
   title: string
   filter: PreviewFilter | undefined
   onLoaded: (frame: HTMLIFrameElement) => void
+  onReload: () => void
+  onAskAgent: () => void
 }
 
 /** The game in a frame of this page, for a window without a shell's own view of it. */
-export function GameFrame({ url, title, filter, onLoaded }: GameFrameProps) {
+export function GameFrame(props: GameFrameProps) {
+  const [isFree, setFree] = useState(false)
+  useLayoutEffect(() => {
+    let isGone = false
+    void isProcessFree.then(() => isGone || setFree(true))
+    return () => void (isGone = true)
+  }, [])
+  return isFree && <FreeGameFrame {...props} />
+}
+
+function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: GameFrameProps) {
   const filterId = useId()
   const frame = useRef<HTMLIFrameElement>(null)
   // White behind the game, as in a browser, would flash in dark mode while the game's own colours are on their way.
@@ -38,6 +63,7 @@ export function GameFrame({ url, title, filter, onLoaded }: GameFrameProps) {
     return () => window.removeEventListener('message', listen)
   }, [url])
   const hasKeyboard = useHasKeyboard(frame)
+  const isHanging = useIsHanging(frame)
   return (
     <>
       {filter && (
@@ -63,6 +89,20 @@ export function GameFrame({ url, title, filter, onLoaded }: GameFrameProps) {
       <p className="preview-leave-hint" role="status">
         {hasKeyboard && t('workspace.leaveGame', { key: LEAVE_GAME_KEY })}
       </p>
+      {isHanging && (
+        <section className="preview-diagnostic" role="alert">
+          <strong>{t('workspace.gameHangs')}</strong>
+          <p>{t('workspace.gameHangsHint')}</p>
+          <div className="preview-diagnostic-actions">
+            <Button size="sm" variant="primary" onClick={onReload}>
+              {t('workspace.reloadPreview')}
+            </Button>
+            <Button size="sm" onClick={onAskAgent}>
+              {t('workspace.askAgent')}
+            </Button>
+          </div>
+        </section>
+      )}
     </>
   )
 }
@@ -74,6 +114,32 @@ function leaveFrame(frame: HTMLIFrameElement | null) {
   const isAfter = (control: HTMLElement) =>
     (frame.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
   ;(controls.find(isAfter) ?? controls[0])?.focus()
+}
+
+/** Whether the game has gone silent: it is caught in a loop, or its process has crashed. */
+function useIsHanging(frame: RefObject<HTMLIFrameElement | null>) {
+  const [isHanging, setHanging] = useState(false)
+  useLayoutEffect(() => {
+    let heardAt: number | undefined // no sign of life comes before the game's page has begun
+    const listen = ({ source, data }: MessageEvent) => {
+      if (data !== PAGE_ALIVE_MESSAGE || source !== frame.current?.contentWindow) return
+      heardAt = performance.now()
+      setHanging(false)
+    }
+    const isSilentFor = (time: number) => heardAt !== undefined && performance.now() - heardAt > time
+    const timer = setInterval(() => {
+      if (document.hidden) heardAt &&= performance.now() // the browser slows its timers then
+      setHanging(isSilentFor(HANGS_AFTER))
+    }, ALIVE_INTERVAL)
+    window.addEventListener('message', listen)
+    return () => {
+      clearInterval(timer)
+      window.removeEventListener('message', listen)
+      if (isSilentFor(2 * ALIVE_INTERVAL))
+        isProcessFree = new Promise((resolve) => setTimeout(resolve, PROCESS_END))
+    }
+  }, [frame])
+  return isHanging
 }
 
 /** A frame reports no focus of its own; the window loses it to the frame. */

@@ -28,6 +28,8 @@ import { PreviewDiagnosticPanel, shownDiagnostic } from './preview-diagnostic.ts
 import './preview-stage.css'
 import type { Game } from './use-game.ts'
 
+const HANGS = "The game's page no longer responds: it is caught in an endless loop, or has crashed."
+
 interface PreviewStageProps {
   game: Game
   /** Changes whenever the project's files may have changed. */
@@ -99,6 +101,8 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
               title={t('workspace.previewTitle', { name: projectName(project) })}
               filter={filter}
               onLoaded={frameLoaded}
+              onReload={game.reload}
+              onAskAgent={() => game.askAgent(previewFixPrompt(project, HANGS))}
             />
           )}
         </div>
