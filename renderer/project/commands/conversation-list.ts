@@ -33,6 +33,8 @@ async function openNew(projectWindow: ProjectWindow, create: () => Promise<Conve
   projectWindow.notice()
   try {
     const { id } = await create()
+    const draft = composerDrafts.get({ projectId: projectWindow.projectId, conversationId: id })
+    draft.update({ focusRequestId: crypto.randomUUID() }) // the next thing is to write
     projectWindow.host.openConversation(id)
   } catch (error) {
     projectWindow.report(error)

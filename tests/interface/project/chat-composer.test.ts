@@ -109,7 +109,8 @@ test('what was being written in a new conversation is there after a restart', as
   await page.locator('.turn').getByText('Done.').waitFor()
   await page.getByRole('button', { name: 'New conversation' }).first().click()
   await page.getByText('Describe your game.').waitFor()
-  await prompt.fill('A long plan')
+  await page.locator('.composer [role=textbox]:focus').waitFor()
+  await page.keyboard.type('A long plan')
 
   await service.stop()
   const restarted = await startTestService({ dataDirectory: service.dataDirectory })
