@@ -118,6 +118,10 @@ test('the design panel outlines, quotes, references and downloads a document', a
     'Plan.md',
     PLAN,
   ])
+
+  await page.getByRole('button', { name: 'Switch document: Plan' }).click()
+  await page.getByRole('menuitem', { name: 'New document' }).click()
+  await page.locator('.design-doc-panel textarea:focus').waitFor()
 })
 
 test('a document whose node was deleted is put back from the menu after a reload', async () => {

@@ -1,5 +1,5 @@
-import { useMemo, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { useMemo, useRef, useState } from 'react'
+import { createPortal, flushSync } from 'react-dom'
 import { DocumentNotices } from '../../../canvas/documents/document-notices.tsx'
 import type { CanvasDocuments } from '../../../canvas/documents/use-canvas-documents.ts'
 import { useAction } from '../../../client/use-action.ts'
@@ -52,15 +52,20 @@ export function DesignDocumentPanel({ projectId, documents, toolbarTarget }: Des
     setChosenId(documentId)
     writeStored(choiceKey, documentId)
   }
+  const panel = useRef<HTMLElement>(null)
   const create = () =>
     action.run(async () => {
-      choose(await documents.create())
-      if (view === 'read') setView('edit') // there is nothing to read yet
+      const documentId = await documents.create()
+      flushSync(() => {
+        choose(documentId)
+        if (view === 'read') setView('edit') // there is nothing to read yet
+      })
+      panel.current?.querySelector('textarea')?.focus()
     })
   const reload = { actionLabel: t('canvas.reloadWorkspace'), onAction: documents.refresh }
 
   return (
-    <section className="design-doc-panel" aria-label={t('designDoc.label')}>
+    <section ref={panel} className="design-doc-panel" aria-label={t('designDoc.label')}>
       {shown &&
         toolbarTarget &&
         createPortal(
