@@ -68,6 +68,7 @@ const CHINESE: Record<KnownErrorCode, string> = {
   provider_disabled: '此服务商已停用。',
   provider_name_taken: '已有同名的自定义服务商。请换一个名称。',
   proxy_invalid: '代理地址须以 http:// 或 https:// 开头，且不含密码、路径和参数。',
+  result_unstored: '磁盘已满，生成结果暂时无法保存。请释放一些空间，然后重新生成：不会再次付费。',
   sign_in_expired: '此次登录已过期。请重新登录。',
   sign_in_refused: '服务商没有接受此次登录。请重试；如果需要粘贴代码，请粘贴完整的代码。',
   table_boolean: '此列只接受 true 或 false。',

@@ -24,13 +24,15 @@ export interface PluginChange {
   fields: string[]
 }
 
-/** A finished media generation. The last three fields are present when plugins changed the request. */
+/** A finished media generation. Its prompts and `pluginChanges` are present when plugins changed the request. */
 export interface ToolRun {
   id: string
   toolId: ToolId
   model?: ModelRef
   createdAt: string
   files: ToolRunFile[]
+  /** Says what the provider didn't add to a result that is usable without it. */
+  missing?: string
   prompt?: string
   requestedPrompt?: string
   pluginChanges?: PluginChange[]

@@ -1,27 +1,11 @@
-import { spawnSync } from 'node:child_process'
-import { readdir, readFile, rm, statfs, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { conversationItems } from '../../daemon/agent/conversations/conversation-items.ts'
 import { ScheduledMessages } from '../../daemon/agent/deferred-messages/scheduled-messages.ts'
 import { overwriteFile } from '../../daemon/core/files/overwrite-file.ts'
 import { startAgentFixture } from '../support/agent/agent-fixture.ts'
-import { temporaryFolder } from '../support/temporary-folder.ts'
-
-/** A small disk of its own, or `undefined` where this user may not mount one. */
-async function smallDisk() {
-  const folder = await temporaryFolder()
-  const mounted = spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=8m', 'tmpfs', folder])
-  if (mounted.status !== 0) return undefined
-  onTestFinished(() => void spawnSync('umount', ['--lazy', folder]))
-  return folder
-}
-
-/** Leaves this many free pages. */
-async function fill(disk: string, free: number) {
-  const { bavail, bsize } = await statfs(disk)
-  await writeFile(join(disk, 'filler'), Buffer.alloc(Math.max(0, bavail - free) * bsize, 1)).catch(() => {})
-}
+import { fill, smallDisk } from '../support/small-disk.ts'
 
 test("a file that an agent can't write over keeps its content", async ({ skip }) => {
   const disk = await smallDisk()

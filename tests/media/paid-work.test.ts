@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { joinConversation } from '../outside-agents/conversation.ts'
 import { node } from '../support/canvas/canvas-boards.ts'
@@ -5,6 +7,7 @@ import { canvasFolder } from '../support/canvas/canvas-store.ts'
 import { connectModel } from '../support/connected-model.ts'
 import { startMediaAgent } from '../support/media/media-agent.ts'
 import { startMediaProviders } from '../support/media/media-providers.ts'
+import { fill, smallDisk } from '../support/small-disk.ts'
 import { startTestService } from '../support/test-service.ts'
 
 const NODE = '/projects/:projectId/canvas/boards/:boardId/nodes/:nodeId'
@@ -46,10 +49,36 @@ test('an agent that is stopped hears that its picture still comes, and it does',
   expect(vendor.paid()).toHaveLength(1)
 })
 
-/** A board with a film, and the vendor that it is ordered from. */
-async function startFilm() {
+test('what a full disk refuses is there once it has room, paid once', async ({ skip }) => {
+  const disk = await smallDisk(64)
+  if (!disk) return skip('only root can mount a small disk')
+  const { vendor, service, params } = await startBoard(join(disk, 'data'))
+  vendor.results.video = Buffer.concat([vendor.results.video, Buffer.alloc(2 ** 20)])
+  vendor.results.image = Buffer.concat([vendor.results.image, Buffer.alloc(2 ** 20)])
+  const generate = async (nodeId: string) => {
+    await service.call(`POST ${NODE}/generate`, { params: { ...params, nodeId } })
+    const jobs = () => service.call('GET /projects/:projectId/canvas/jobs', { params })
+    await expect.poll(async () => (await jobs())[0]!.status).not.toBe('running')
+    return (await jobs())[0]!
+  }
+
+  for (const [nodeId, result] of [
+    ['film', `${STATUS}/content`],
+    ['picture', 'POST /v1/images/generations'],
+  ]) {
+    vendor.beforeAnswer(({ line }) => (line === result ? fill(disk, 100) : undefined))
+    expect((await generate(nodeId!)).error).toContain("isn't paid for twice")
+    vendor.beforeAnswer(() => {})
+    await rm(join(disk, 'filler'))
+    expect(await generate(nodeId!)).toMatchObject({ status: 'succeeded' })
+  }
+  expect(vendor.paid()).toHaveLength(2)
+})
+
+/** A board with a film and a picture, and the vendor that they are ordered from. */
+async function startBoard(dataDirectory?: string) {
   const vendor = await startMediaProviders()
-  const service = await startTestService()
+  const service = await startTestService({ dataDirectory })
   const { project } = await startMediaAgent(service)
   const { id: provider } = await service.ask<{ id: string }>(
     '/settings/models/providers/custom',
@@ -60,7 +89,8 @@ async function startFilm() {
     model: { provider, id: 'openrouter-videos' },
     params: { resolution: '720p', aspectRatio: '16:9', duration: 6 },
   })
-  await canvasFolder(project.workspacePath).writeBoard([film])
+  const picture = node('picture', 'image', { prompt: 'A fox', model: { provider, id: 'openai-images' } })
+  await canvasFolder(project.workspacePath).writeBoard([film, picture])
   const params = { projectId: project.id, boardId: 'main', nodeId: 'film' }
   return { vendor, service, params }
 }
@@ -68,7 +98,7 @@ async function startFilm() {
 test.each(['killed', 'closed'] as const)(
   'a film that is ordered when the application is $0 arrives after the next start, paid once',
   async (end) => {
-    const { vendor, service, params } = await startFilm()
+    const { vendor, service, params } = await startBoard()
     const asked = Promise.withResolvers<void>()
     vendor.answer(STATUS, () => asked.resolve())
     await service.call(`POST ${NODE}/generate`, { params })

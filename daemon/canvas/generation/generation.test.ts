@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import type { MediaJob } from '#shared/media/media-job.ts'
 import { node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
 import { startGeneration } from '../../../tests/support/canvas/generation-fixture.ts'
+import { makeGlb } from '../../../tests/support/media/glb.ts'
 import { untilAborted } from '../../core/until-aborted.ts'
 import { readMediaJobs, writeMediaJob } from '../../media/jobs/media-jobs.ts'
 import type { ToolRequest } from '../../tools/runner/tool-request.ts'
@@ -126,6 +127,30 @@ test.each(['cancel', 'close'] as const)(
     expect(images.generate).toHaveBeenCalledTimes(1)
   },
 )
+
+test('a node whose output lacks a part takes its order up again, once', async () => {
+  const { generation, at, models3D, workspace, finished } = await startBoard([
+    node('a', 'model-3d', {
+      operation: 'text',
+      prompt: 'A fox',
+      model: { provider: 'meshy', id: 'meshy-7.1' },
+    }),
+  ])
+  const bare = {
+    bytes: await makeGlb(),
+    mediaType: 'model/gltf-binary' as const,
+    missing: 'It has no texture.',
+  }
+  models3D.generate.mockResolvedValueOnce(bare).mockResolvedValueOnce(bare)
+  const error = bare.missing
+  for (const end of [{ error }, { error }, {}])
+    expect(await finished(await generation.generateNode(at('a'), { reuse: true }))).toMatchObject({
+      status: 'succeeded',
+      ...end,
+    })
+  const [third, second, first] = (await readMediaJobs(workspace)).map(({ recoveryId }) => recoveryId)
+  expect([second === first, third === first]).toEqual([true, false])
+})
 
 test('a job whose first save fails is forgotten and never runs', async () => {
   const { generation, at, workspace, finished, images, states } = await startBoard()

@@ -36,7 +36,7 @@ export interface MediaRunNeeds {
     | 'keptFailure'
     | 'removeRun'
     | 'order'
-    | 'removeOrder'
+    | 'endOrder'
   >
 }
 
@@ -103,9 +103,9 @@ function orderedRun(
         waiting = undefined // a save that fails names the file itself
         const { id: assetId } = await saveGeneratedMedia(project, needs, { run, prompt })
         // The file is in the project; what stays behind only takes up space.
-        await Promise.allSettled([tools.removeOrder(recoveryId), tools.removeRun(run.id)])
+        await Promise.allSettled([tools.endOrder(recoveryId), tools.removeRun(run.id)])
         return {
-          job: { run },
+          job: { run, ...(run.missing && { error: run.missing }) },
           show: (now) =>
             now.type === type ? ({ ...now, data: { ...now.data, assetId } } as AssetCanvasNode) : undefined,
         }

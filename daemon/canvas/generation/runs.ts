@@ -46,7 +46,7 @@ export interface OrderedRun {
 }
 
 export interface SavedOutput {
-  job: Pick<MediaJob, 'run' | 'pluginOutput'>
+  job: Pick<MediaJob, 'run' | 'pluginOutput' | 'error'>
   /** The node showing the output, or `undefined` when it has become another kind of node meanwhile. */
   show(node: AssetCanvasNode): AssetCanvasNode | undefined
 }
@@ -289,6 +289,7 @@ async function currentOutput(
   const job = history.ofNode(node).find(({ status }) => status !== 'cancelled')
   if (job?.status !== 'succeeded' || job.inputRevision !== inputRevision || !run.isShown(job))
     return undefined
+  if (job.run?.missing) return undefined
   // A source can change without changing the request. The output would otherwise count as stale for good.
   if (JSON.stringify(job.upstream ?? {}) !== JSON.stringify(upstream)) {
     job.upstream = upstream

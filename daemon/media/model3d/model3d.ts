@@ -51,6 +51,8 @@ export interface GeneratedModel3D {
   mediaType: 'model/gltf-binary'
   requestId?: string
   metadata?: { forwardAxis?: ForwardAxis }
+  /** Says what was asked for beyond this model, and wasn't made. */
+  missing?: string
 }
 
 /** A client of one vendor's API. It fails with `Model3DGenerationError`, and with the signal's reason when cancelled. */

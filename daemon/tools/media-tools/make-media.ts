@@ -129,16 +129,17 @@ export async function assertNodeOn(models: AgentMediaModels, node: CanvasFileNod
 
 /** A generation tool's answer. `ignored` names the options that the model doesn't take. */
 export function madeResult(
-  { path, output, assetId, canvas }: Made,
+  { run, path, output, assetId, canvas }: Made,
   type: 'image' | 'video' | 'audio' | 'model',
   text: string,
   ignored: string[] = [],
 ) {
   const ignoredNote = ignored.length > 0 ? `\nNot applied by the selected model: ${ignored.join(', ')}.` : ''
+  const missingNote = run.missing ? `\n${run.missing}` : ''
   const placedNote = canvas
     ? `\nOn the canvas: board ${canvas.boardId}, node ${canvas.nodeId}, asset ${assetId}.`
     : ''
-  return textResult(text + ignoredNote + placedNote, {
+  return textResult(text + missingNote + ignoredNote + placedNote, {
     artifact: { type, path, mediaType: output.mediaType },
     ...(canvas && { canvas: { ...canvas, assetId } }),
     ...(ignored.length > 0 && { ignored }),

@@ -65,6 +65,7 @@ export async function generateModel3D(request: ToolRequest, run: Model3DExecutio
   return {
     model,
     files: [await modelFile(generated, source, { provider: model.provider, operation })],
+    ...(generated.missing && { missing: generated.missing }),
     preview: first && { bytes: Buffer.from(first.data, 'base64'), mediaType: first.mediaType },
   }
 }

@@ -17,6 +17,8 @@ export interface Order {
   request: ToolRequest
   /** Once the result is stored. It only has to reach the project. */
   run?: ToolRun
+  /** It only adds what an earlier result lacked. */
+  isCompletion?: true
 }
 
 const checkOrder = jsonCheck(

@@ -39,7 +39,10 @@ export interface MediaBytes {
 }
 
 /** What a kind generated. */
-export interface RunContent extends Pick<ToolRun, 'model' | 'prompt' | 'requestedPrompt' | 'pluginChanges'> {
+export interface RunContent extends Pick<
+  ToolRun,
+  'model' | 'missing' | 'prompt' | 'requestedPrompt' | 'pluginChanges'
+> {
   files: (ToolRunFile & MediaBytes)[]
   /** The picture that a 3D model was made from. */
   preview?: MediaBytes

@@ -103,8 +103,8 @@ function nodeControls(session: BoardSession, { id, type }: EditorNode): Omit<Nod
   const job = jobs.get(id)
   const running = job?.status === 'running'
 
-  const hasFailed = job?.status === 'failed' || job?.status === 'cancelled'
-  const jobError = hasFailed && job.error ? retiredProviderMessage(job.error) : undefined
+  // One that succeeded has an error when its output lacks a part.
+  const jobError = !running && job?.error ? retiredProviderMessage(job.error) : undefined
   const onNode = () => {} // the commands show their failures on the node
   return {
     boardId: session.boardId,

@@ -55,9 +55,16 @@ export class MeshyProvider implements Model3DClient {
         body,
         fallback: 'Meshy generation request failed',
       })
+      let missing: string | undefined
       if (refine) {
         const body = { mode: 'refine', preview_task_id: last.taskId, enable_pbr: refine.pbr }
-        last = await runTask(run, 'refine', { endpoint, body, fallback: 'Meshy texture refinement failed' })
+        const submission = { endpoint, body, fallback: 'Meshy texture refinement failed' }
+        try {
+          last = await runTask(run, 'refine', submission)
+        } catch (error) {
+          signal?.throwIfAborted()
+          missing = `The model has no texture yet. ${errorMessage(error)}\nGenerate it again to add the texture. The model isn't paid for twice.`
+        }
       }
       const bytes = await downloadGlb(run, last.taskId, asRecord(last.task.model_urls).glb)
       const isNew = operation === 'image' || operation === 'text'
@@ -66,6 +73,7 @@ export class MeshyProvider implements Model3DClient {
         mediaType: GLB,
         requestId: last.taskId,
         ...(isNew && { metadata: { forwardAxis: '+Z' } }),
+        ...(missing && { missing }),
       }
     })
   }

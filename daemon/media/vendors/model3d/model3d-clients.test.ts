@@ -308,6 +308,24 @@ describe('Meshy', () => {
     expect(paid().filter(([line]) => line === 'v1/rigging')).toHaveLength(2)
   })
 
+  test('a refused texture leaves the model, and the same job adds only the texture', async () => {
+    const { server, generate, paid } = await setUp('meshy')
+    const execution = await newJournal()
+    const isRefine = ({ body }: { body: { mode?: string } }) => body?.mode === 'refine'
+    server.answer(
+      'POST /openapi/v2/text-to-3d',
+      { result: 'task-1' },
+      jsonAnswer(402, { message: 'No credit' }),
+    )
+    expect(await generate({ ...text, texture: true, execution })).toMatchObject({
+      requestId: 'task-1',
+      missing: expect.stringContaining('Meshy 402: No credit'),
+    })
+    expect(await generate({ ...text, texture: true, execution })).not.toHaveProperty('missing')
+    expect(server.paid().map(isRefine)).toEqual([false, true, true])
+    expect(paid()).toHaveLength(3)
+  })
+
   test("pays for no rig when Meshy can't say, and the job may run again", async () => {
     const { server, animate, paid } = await setUp('meshy')
     const execution = await newJournal()
