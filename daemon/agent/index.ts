@@ -71,7 +71,7 @@ interface Needs extends ManagerHooks {
     onHome: (locale: InterfaceLocale) => Promise<ComposerPlugin[]>
     homeSkills: ResolveSkills
   }
-  agentWork: Pick<AgentWork, 'callStarts' | 'callEnds' | 'runOver'>
+  agentWork: Pick<AgentWork, 'callStarts' | 'callEnds' | 'runOver' | 'resume'>
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
   nameProject: MessageIntakeServices['nameProject']
   startPreview: MessageIntakeServices['startPreview']
@@ -217,6 +217,7 @@ export function createAgentServices(needs: Needs) {
       const closings = cutOff.map(async (run) => {
         const project = projects.get(run.projectId)
         if (!project) return
+        agentWork.resume(project)
         const snapshot = checkpoints.snapshot(project).finally(() => agentWork.runOver(project.id))
         const found = Promise.all([snapshot, conversations.get(project, run.conversationId)])
         await agents

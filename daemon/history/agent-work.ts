@@ -1,6 +1,7 @@
-import { realpathSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, realpathSync, rmSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
+import { parseJson } from '#shared/core/parse-json.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { parents } from '../core/files/slash-path.ts'
 import { withWriteWatcher, type WriteWatcher } from '../core/files/watched-writes.ts'
@@ -8,7 +9,7 @@ import type { HttpServer } from '../core/http/http-server.ts'
 import { settlesWithin } from '../core/settles-within.ts'
 import type { TurnRange } from './checkpoint-extension.ts'
 import type { FileChange, FileSide } from './checkpoint-store/compare.ts'
-import type { CheckpointStore } from './checkpoint-store/index.ts'
+import { checkpointDirectory, type CheckpointStore } from './checkpoint-store/index.ts'
 import type { OtherFiles } from './checkpoint-store/variant.ts'
 
 /** "other" is the person, and every program that the agent doesn't run. */
@@ -31,6 +32,8 @@ interface Write {
 
 interface Run {
   project: ProjectRecord
+  /** Holds the same as this record, line by line, in case the service dies. */
+  log: string
   /** The workspace as it is named, and where that leads. */
   folders: string[]
   marks: Mark[]
@@ -89,12 +92,33 @@ export class AgentWork {
     // Not one of the queued marks: it may wait for a request whose write waits for those.
     const commit = await take()
     const known = this.#runs.get(project.id)
-    const run = known && !known.isOver ? known : newRun(project)
-    this.#runs.set(project.id, run)
-    const now = performance.now()
-    addMark(run, { commit, author: authorNow(run), began: now, ended: now })
+    const run = known && !known.isOver ? known : this.#begin(project)
+    const at = now()
+    addMark(run, { commit, author: authorNow(run), began: at, ended: at })
+    for (const call of run.calls) note(run, { ended: call })
     run.calls.clear()
     return commit
+  }
+
+  #begin(project: ProjectRecord): Run {
+    const run = newRun(project)
+    this.#runs.set(project.id, run)
+    rmSync(run.log, { force: true })
+    return run
+  }
+
+  /** Goes on with the run that a crash cut off, so that its last snapshot can be taken. */
+  resume(project: ProjectRecord) {
+    const run = newRun(project)
+    const text = existsSync(run.log) ? readFileSync(run.log, 'utf8') : ''
+    for (const line of text.split('\n').map(parseJson) as (LogLine | undefined)[]) {
+      if (!line) continue // the crash cut it off
+      if ('mark' in line) run.marks.push(line.mark)
+      else if ('write' in line) run.writes.push(line.write)
+      else if ('call' in line) run.calls.add(line.call)
+      else run.calls.delete(line.ended)
+    }
+    this.#runs.set(project.id, run)
   }
 
   /** From here on nothing is noted until the next turn begins. */
@@ -113,14 +137,19 @@ export class AgentWork {
     // What an outside agent reads, it may change so soon that the next mark comes too late.
     if (!run || !(mayWrite || isReported)) return
     const isFirst = run.calls.size === 0
-    if (mayWrite) run.calls.add(callId)
+    if (mayWrite) {
+      run.calls.add(callId)
+      note(run, { call: callId })
+    }
     const begunBy = isReported ? Date.now() - REPORT_DELAY : undefined
     if (isFirst) await settlesWithin(this.#mark(run, 'other', begunBy), LONGEST_WAIT)
   }
 
   async callEnds(projectId: string, callId: string): Promise<void> {
     const run = this.#runs.get(projectId)
-    if (!run?.calls.delete(callId) || run.calls.size > 0) return
+    if (!run?.calls.delete(callId)) return
+    note(run, { ended: callId })
+    if (run.calls.size > 0) return
     await settlesWithin(this.#mark(run, 'agent'), LONGEST_WAIT)
   }
 
@@ -172,15 +201,15 @@ export class AgentWork {
   #mark(run: Run, author: Author, begunBy?: number): Promise<void> {
     run.last = run.last.then(async () => {
       const previous = run.marks.at(-1)
-      const began = performance.now()
+      const began = now()
       try {
         const commit = await this.#store.snapshot(run.project)
-        const ended = performance.now()
+        const ended = now()
         addMark(run, { commit, author, began, ended })
         if (begunBy === undefined || !previous || previous.commit === commit) return
         for (const { path } of await this.#store.changes(run.project, previous.commit, commit))
           if (await hasChangedSince(join(run.project.workspacePath, path), begunBy))
-            run.writes.push({ path, author: 'agent', at: ended })
+            addWrite(run, { path, author: 'agent', at: ended })
       } catch {
         run.missed ||= author === 'agent'
       }
@@ -198,12 +227,11 @@ export class AgentWork {
             (write) => write.at >= since && write.author !== author && write.path === place,
           )
           if (isShared) await this.#mark(run, authorNow(run))
-          run.writes.push({ path: place, author, at: performance.now() })
+          addWrite(run, { path: place, author, at: now() })
         }
       },
       after: (path) => {
-        for (const [run, place] of this.#placesOf(path))
-          run.writes.push({ path: place, author, at: performance.now() })
+        for (const [run, place] of this.#placesOf(path)) addWrite(run, { path: place, author, at: now() })
       },
     }
   }
@@ -217,20 +245,43 @@ export class AgentWork {
   }
 }
 
+/** One line of a run's log. */
+type LogLine = { mark: Mark } | { write: Write } | { call: string } | { ended: string }
+
 function newRun(project: ProjectRecord): Run {
   const { workspacePath } = project
   const folders = [workspacePath, realpathSync(workspacePath)]
+  const log = join(checkpointDirectory(project), 'brivalto-turn.jsonl')
   const nothing = { marks: [], writes: [], calls: new Set<string>(), missed: false, isOver: false }
-  return { project, folders, ...nothing, last: Promise.resolve() }
+  return { project, log, folders, ...nothing, last: Promise.resolve() }
+}
+
+/** Synchronous, since the agent may bring the service down at once. Without it, only a crash loses something. */
+function note({ log }: Run, line: LogLine) {
+  try {
+    appendFileSync(log, `${JSON.stringify(line)}\n`)
+  } catch {}
+}
+
+/** For times that outlive the process. */
+function now() {
+  return performance.timeOrigin + performance.now()
 }
 
 function authorNow({ calls }: Run): Author {
   return calls.size > 0 ? 'agent' : 'other'
 }
 
-function addMark(run: Run, mark: Mark) {
-  run.marks.push(run.missed ? { ...mark, author: 'agent' } : mark)
+function addMark(run: Run, { author, ...mark }: Mark) {
+  const known = { ...mark, author: run.missed ? 'agent' : author }
+  run.marks.push(known)
+  note(run, { mark: known })
   run.missed = false
+}
+
+function addWrite(run: Run, write: Write) {
+  run.writes.push(write)
+  note(run, { write })
 }
 
 /** Returns a function that tells who changed a path before a mark. A folder's author is that of all in it. */

@@ -117,10 +117,13 @@ test('a picture that waited behind a turn is there after a kill, and can be sent
   expect(await seen.promise).toContain('image_url')
 })
 
-test('a turn cut off by a kill ends with the next start, and its undo leaves what is made later', async () => {
+test('a turn cut off by a kill ends with the next start, and its undo leaves what the person made', async () => {
   const model = await startScriptedModelServer({
     steps: [
-      { calls: [{ name: 'write', args: { path: 'floor.txt', content: 'floor' } }] },
+      async () => {
+        await writeFile(join(project.workspacePath, 'mine.txt'), 'mine')
+        return { calls: [{ name: 'write', args: { path: 'floor.txt', content: 'floor' } }] }
+      },
       { text: 'Now the walls', until: new Promise(() => {}) },
     ],
     aside: 'Leap',
@@ -128,9 +131,9 @@ test('a turn cut off by a kill ends with the next start, and its undo leaves wha
   onTestFinished(() => model.close())
   const before = await startTestService()
   await before.ask('/settings/models/providers/custom', model.provider)
-  const { id: projectId, workspacePath } = await before.ask<ProjectRecord>('/projects', { name: 'Leap' })
-  const { id } = await before.ask<{ id: string }>(`/projects/${projectId}/conversations`, {})
-  const path = `/projects/${projectId}/conversations/${id}`
+  const project = await before.ask<ProjectRecord>('/projects', { name: 'Leap' })
+  const { id } = await before.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
+  const path = `/projects/${project.id}/conversations/${id}`
   await before.ask(`${path}/turns`, { prompt: 'Build' })
   await model.request(1)
   await before.kill()
@@ -138,7 +141,7 @@ test('a turn cut off by a kill ends with the next start, and its undo leaves wha
   const after = await startTestService({ dataDirectory: before.dataDirectory })
   const message = async () => itemsOf((await after.ask<ConversationView>(path)).turns[0]!, 'userMessage')[0]!
   await expect.poll(async () => (await message()).changes?.files).toBe(1)
-  await writeFile(join(workspacePath, 'mine.txt'), 'mine')
+  await writeFile(join(project.workspacePath, 'later.txt'), 'mine')
   const { checkpointId } = await message()
   expect(await after.ask(`${path}/checkpoints/${checkpointId}/undo`, {})).toMatchObject({
     changed: ['floor.txt'],

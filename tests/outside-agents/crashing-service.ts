@@ -8,6 +8,8 @@ DRIVERS.claudeCode = ({ resume, workspacePath }) => {
   const agent = new MemoryAgent()
   agent.will(({ input, sink }) => {
     if (input.text !== 'Crash') return sink.textDone('answer', input.text)
+    sink.toolCall('1', 'write', { path: 'half.txt' })
+    sink.toolStarted('1')
     writeFileSync(join(workspacePath, 'half.txt'), '')
     process.kill(process.pid, 'SIGKILL')
   })
