@@ -25,10 +25,17 @@ test('a call of an outside agent may have begun shortly before its report, and n
   await write('just before')
   await work.callStarts('game', '2', 'bash', true)
   await work.callEnds('game', '2')
+  await write('long before a report that comes with the end')
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 1_000)
+  await Promise.all([work.callStarts('game', '3', 'bash', true), work.callEnds('game', '3')])
   await write('saved after')
   const after = await snapshot()
 
   const own = await work.rangeOf(project, { before, after })
   const changes = await store.diff(project, own.before, own.after)
-  expect(changes.map(({ path }) => path)).toEqual(['during', 'just before'])
+  expect(changes.map(({ path }) => path)).toEqual([
+    'during',
+    'just before',
+    'long before a report that comes with the end',
+  ])
 })

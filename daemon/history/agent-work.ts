@@ -141,6 +141,8 @@ export class AgentWork {
       run.calls.add(callId)
       note(run, { call: callId })
     }
+    // Some agents report a call only once it has run, for however long: its end then takes all until now for the agent.
+    if (isReported) await Promise.resolve()
     const begunBy = isReported ? Date.now() - REPORT_DELAY : undefined
     if (isFirst) await settlesWithin(this.#mark(run, 'other', begunBy), LONGEST_WAIT)
   }
