@@ -13,6 +13,7 @@ const QUOTA = ['Quota used up', '额度已用完']
 const PAUSE = ['Too many requests', '请求过于频繁']
 const NO_MODEL = ['Model not available', '模型不可用']
 const REFUSED = ['The provider refused the request', '服务商拒绝了请求']
+const CONTENT = ['The content was refused', '内容被拒绝']
 const DOWN = ['The provider is not available', '服务商暂不可用']
 
 const openai = (message: string, type: string, code: string | null) => ({
@@ -52,12 +53,28 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
     [PAUSE, 429, { object: 'error', message: 'Rate limit exceeded', type: 'rate_limited', code: '1300' }],
     [NO_MODEL, 404, openai('The model x does not exist', 'invalid_request_error', 'model_not_found')],
     [REFUSED, 400, openai('Invalid content type.', 'invalid_request_error', null)],
+    [CONTENT, 400, openai('Your request was rejected.', 'invalid_request_error', 'invalid_prompt')],
+    [
+      CONTENT,
+      400,
+      { error: { code: 'content_filter', innererror: { code: 'ResponsibleAIPolicyViolation' } } },
+    ],
+    [CONTENT, 403, { error: { code: 403, message: 'Refused', metadata: { flagged_input: 'x' } } }],
+    [CONTENT, 200, { id: 'x', choices: [{ index: 0, delta: {}, finish_reason: 'content_filter' }] }],
     [DOWN, 503, openai('Overloaded', 'service_unavailable_error', 'server_is_overloaded')],
     [DOWN, 498, openai('Full', 'capacity', 'capacity_exceeded')],
     [DOWN, 200, openai('The server had an error', 'server_error', 'server_error')],
     [DOWN, 200, { id: 'x', choices: [{ index: 0, delta: { content: 'a' }, finish_reason: 'error' }] }],
   ],
   'openai-responses': [
+    [
+      CONTENT,
+      200,
+      {
+        type: 'response.incomplete',
+        response: { status: 'incomplete', incomplete_details: { reason: 'content_filter' } },
+      },
+    ],
     [PAUSE, 200, { type: 'error', code: 'rate_limit_exceeded', message: 'Rate limit reached' }],
     [
       DOWN,
@@ -91,6 +108,8 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
       429,
       google(429, 'RESOURCE_EXHAUSTED', 'You exceeded your current quota', { quotaId: 'PerMinute' }),
     ],
+    [CONTENT, 200, { promptFeedback: { blockReason: 'SAFETY' } }],
+    [CONTENT, 200, { candidates: [{ finishReason: 'PROHIBITED_CONTENT' }] }],
     [NO_MODEL, 404, google(404, 'NOT_FOUND', 'models/x is not found for API version v1beta')],
     [DOWN, 503, google(503, 'UNAVAILABLE', 'The model is overloaded.')],
     [DOWN, 200, google(503, 'UNAVAILABLE', 'The model is overloaded.')],

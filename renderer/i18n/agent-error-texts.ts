@@ -39,6 +39,13 @@ addTexts({
         '你的账号无权使用此模型。请选择其他模型，或向服务商确认你的套餐。',
       ],
     },
+    content_refused: {
+      title: ['The content was refused', '内容被拒绝'],
+      message: [
+        'It goes against the provider’s content rules. Word it differently.',
+        '内容不符合服务商的内容规则。请换一种说法。',
+      ],
+    },
     quota_exceeded: {
       title: ['Quota used up', '额度已用完'],
       message: [

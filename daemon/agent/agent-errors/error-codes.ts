@@ -20,6 +20,9 @@ const QUOTA =
 /** Some providers refuse with 400, 403 or 429 when money, a budget or the day's allowance has run out. */
 const NO_CREDIT =
   /credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay/is
+/** Also how the agent framework words an answer that was ended for its content. */
+const CONTENT =
+  /content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
 const SIGNED_OUT =
   /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|please run \/login|(?<!proxy[ -])authentication required/i
@@ -46,6 +49,11 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   [
     'model_unavailable',
     ({ message }) => /selected model .* is not available|provider .* is disabled/i.test(message),
+  ],
+  [
+    'content_refused',
+    ({ status, errorCode, text }) =>
+      errorCode === 'refusal' || (CONTENT.test(text) && (status === undefined || status < 500)),
   ],
   [
     'quota_exceeded',

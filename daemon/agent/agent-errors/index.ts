@@ -42,13 +42,14 @@ export function normalizeAgentError(message: unknown, raw?: unknown): AgentError
 
 /** Why an assistant message failed, live or read back from a session file. */
 export function assistantMessageError(message: object): AgentError {
-  const { errorMessage, provider, model, diagnostics } = message as Record<string, unknown>
+  const { errorMessage, provider, model, diagnostics, rawStopReason } = message as Record<string, unknown>
   const failure = Array.isArray(diagnostics)
     ? diagnostics.findLast((entry) => FAILURE_DIAGNOSTICS.has(record(entry)?.type))
     : undefined
   return normalizeAgentError(typeof errorMessage === 'string' ? errorMessage : undefined, {
     provider,
     model,
+    ...(rawStopReason === 'refusal' && { errorCode: rawStopReason }),
     ...(failure && providerFailureFields(failure)),
   })
 }
