@@ -3,14 +3,18 @@ import { useEffect, useState } from 'react'
 import { errorText } from '../../client/api-error.ts'
 import { t } from '../../i18n/translate.ts'
 import { handleClipboardFilePaste } from '../../widgets/composer/attachments/copied-files.ts'
-import { hasDraggedFiles, readDroppedEntries } from '../../widgets/composer/attachments/dropped-files.ts'
+import {
+  copiedCells,
+  hasDraggedFiles,
+  readDroppedEntries,
+} from '../../widgets/composer/attachments/dropped-files.ts'
 import { isActiveCanvas, isCoveredByModal } from '../flow/active-canvas.ts'
 import { keepsKeys, undoRedoForKey } from '../flow/canvas-keys.ts'
 import { parseClipboardNodes, readClipboardNodes } from '../transfer/node-clipboard.ts'
 import { copyNodes, duplicateNodes, pasteNodes } from './commands/clipboard.ts'
 import { endPicking, toggleReference } from './commands/connections.ts'
 import { groupSelection, ungroupSelection } from './commands/groups.ts'
-import { importEntries, importFiles } from './commands/imports.ts'
+import { importCells, importEntries, importFiles } from './commands/imports.ts'
 import { deleteNodes, resizeNode } from './commands/nodes.ts'
 import { focusNode, focusSurface, selectedIds } from './commands/selection.ts'
 import type { BoardSession } from './state/board-session.ts'
@@ -169,9 +173,11 @@ function listenToClipboard(
     if (!isOurs() || !event.clipboardData) return
     event.preventDefault()
     // The event's data is gone after the first `await`.
+    const cells = copiedCells(event.clipboardData)
     const [text, files] = [event.clipboardData.getData('text/plain'), [...event.clipboardData.files]]
     const { x, y } = pastePlace()
     const payload = (await readClipboardNodes()) ?? parseClipboardNodes(text)
+    if (!payload && cells) return importCells(session, cells, { x, y })
     if (!payload && files.length > 0) return importFiles(session, files, { x, y })
     if (!payload) return session.set({ transferError: t('assetCanvas.nothingToPaste') })
 

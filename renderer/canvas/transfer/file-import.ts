@@ -1,7 +1,7 @@
 import type { CanvasAsset } from '#shared/canvas/api.ts'
 import { MAX_ASSET_CANVAS_NODES } from '#shared/canvas/canvas-limits.ts'
 import { isResizableCanvasNodeType } from '#shared/canvas/canvas-node-layout.ts'
-import { importCanvasCsv, type Delimiter } from '#shared/canvas/canvas-table/delimited-text.ts'
+import { importCanvasCsv } from '#shared/canvas/canvas-table/delimited-text.ts'
 import type { AssetCanvasNode, CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { CanvasTable } from '#shared/canvas/schemas/canvas-table-schema.ts'
 import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
@@ -24,6 +24,7 @@ import {
   type DroppedFolder,
   type ImportKind,
 } from './import-rules.ts'
+import { readTextFile } from './text-file.ts'
 import '../tables/texts.ts'
 import './texts.ts'
 
@@ -177,10 +178,14 @@ export function checkUploadSize({ size }: File) {
 }
 
 /** Resolves to the new table's id. The text is parsed first, so that a bad file leaves no empty table behind. */
-export async function importTableFile(file: File, delimiter: Delimiter, tables: ImportContext['tables']) {
+export async function importTableFile(
+  file: File,
+  delimiter: '\t' | undefined,
+  tables: ImportContext['tables'],
+) {
   if (file.size > MAX_TABLE_BYTES) throw new Error(t('tableNode.tooLarge'))
   const empty: CanvasTable = { version: 1, id: 'import', title: importTitle(file), columns: [], rows: [] }
-  const table = importCanvasCsv(empty, await file.text(), delimiter)
+  const table = importCanvasCsv(empty, await readTextFile(file), delimiter)
   const id = await tables.add()
   if (!id || !tables.has(id)) throw new Error(t('assetCanvas.tableCreateFailed'))
   tables.update({ ...table, id })
@@ -189,7 +194,7 @@ export async function importTableFile(file: File, delimiter: Delimiter, tables: 
 
 async function importDocumentFile(file: File, documents: ImportContext['documents']) {
   if (file.size > MAX_TEXT_BYTES) throw new Error(t('assetCanvas.textTooLarge'))
-  const markdown = await file.text()
+  const markdown = await readTextFile(file)
   const id = await documents.add()
   if (!id) throw new Error(t('assetCanvas.documentCreateFailed'))
   documents.update(id, { title: importTitle(file), markdown })

@@ -1,5 +1,4 @@
 import { MAX_CANVAS_TITLE_LENGTH } from '#shared/canvas/canvas-limits.ts'
-import type { Delimiter } from '#shared/canvas/canvas-table/delimited-text.ts'
 import { fileExtension, mediaFileInfo } from '#shared/media/media-files.ts'
 import { t } from '../../i18n/translate.ts'
 import type { PickedFile } from '../../widgets/composer/attachments/attachment-drafts.ts'
@@ -8,7 +7,7 @@ import './texts.ts'
 
 export type ImportKind =
   | { kind: 'document' }
-  | { kind: 'table'; delimiter: Delimiter }
+  | { kind: 'table'; delimiter?: '\t' }
   | { kind: 'media'; contentType: string }
   | { kind: 'file' }
 
@@ -26,7 +25,7 @@ const MAX_VIDEO_REFERENCE_BYTES = 30 * 1024 * 1024
 export function classifyImportFile(name: string): ImportKind {
   const extension = fileExtension(name).toLowerCase()
   if (['.md', '.markdown', '.txt'].includes(extension)) return { kind: 'document' }
-  if (extension === '.csv') return { kind: 'table', delimiter: ',' }
+  if (extension === '.csv') return { kind: 'table' }
   if (extension === '.tsv') return { kind: 'table', delimiter: '\t' }
   const media = mediaFileInfo(name)
   return media ? { kind: 'media', contentType: media.contentType } : { kind: 'file' }

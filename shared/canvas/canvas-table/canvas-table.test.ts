@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import {
+  formatRows,
   importCanvasCsv,
+  parseCopiedCells,
   parseDelimitedTable,
   pasteCanvasCells,
   serializeDelimitedTable,
@@ -77,6 +79,26 @@ test('an import names missing columns, fills short rows and writes back', () => 
   const imported = importCanvasCsv(prices, 'Name\n"a,""b""",2\nc')
   expect(isCanvasTable(imported)).toBe(true)
   expect(serializeDelimitedTable(imported, ',')).toBe('Name,Column 2\r\n"a,""b""",2\r\nc,')
+})
+
+test('copied cells keep their quotes, and those with a line break lose the spreadsheet’s', () => {
+  const cells = [['"Halt!" he said.', '"Halt!"', '"', 'Two\n"lines"'], ['b']]
+  expect(parseCopiedCells('"Halt!" he said.\t"Halt!"\t"\t"Two\n""lines"""\r\nb\r\n')).toEqual(cells)
+  expect(parseCopiedCells(formatRows(cells, '\t'))).toEqual(cells)
+})
+
+test.each([
+  'Name,Price\r\nSword,"12.5"',
+  'Name;Price\r\nSword;12,5\r\n',
+  'sep=;\r\nName;Price\r\nSword;12,5',
+  '\uFEFFPrice,Name\n12.5,Sword',
+])('a table that a spreadsheet saved keeps its columns: %j', (text) => {
+  const table = { ...prices, rows: [{ id: 'r', cells: { ['__proto__']: 'Sword', price: 10 } }] }
+  const imported = importCanvasCsv(table, text)
+  expect(imported.columns.toSorted((a, b) => a.title.localeCompare(b.title))).toEqual(prices.columns)
+  expect(imported.rows.map(({ cells }) => cells.price)).toEqual([12.5])
+  const withLetter = importCanvasCsv(table, text.replace('5', 'x'))
+  expect(withLetter.columns.map(({ type }) => type)).toEqual(['text', 'text'])
 })
 
 test('a paste grows the table and parses by column, or changes nothing', () => {

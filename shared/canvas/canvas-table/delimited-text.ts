@@ -5,21 +5,48 @@ import {
   MAX_TABLE_COLUMNS,
   MAX_TABLE_ROWS,
 } from '../canvas-limits.ts'
-import type { CanvasTable } from '../schemas/canvas-table-schema.ts'
+import type { CanvasTable, CanvasTableColumn } from '../schemas/canvas-table-schema.ts'
 import { canvasCell, createEmptyRow, createTextColumn, parseCanvasCell } from './index.ts'
 import { tableProblem } from './table-problem.ts'
 
 const MAX_TEXT_LENGTH = 4 * 1024 * 1024
+/** In a cell on the clipboard. */
+const NEEDS_QUOTES = /[\t\r\n]/
 
-export type Delimiter = ',' | '\t'
+/** Spreadsheets write ";" where "," is the decimal sign. */
+export type Delimiter = ',' | ';' | '\t'
+
+interface Field {
+  field: string
+  end: number
+}
 
 /** Rows of fields, which may differ in length. A final line end adds no row; the empty text is one empty field. */
 export function parseDelimitedTable(text: string, delimiter: Delimiter): string[][] {
+  return parseRows(text, delimiter, (at) => {
+    if (text[at] !== '"') return readBare(text, at, delimiter)
+    const quoted = readQuoted(text, at)
+    if (quoted) return quoted
+    const isTooLong = isLonger(text.slice(at + 1), MAX_TABLE_CELL_LENGTH)
+    throw tableProblem(isTooLong ? 'table_cell_length' : 'table_open_quote')
+  })
+}
+
+/** The rows of copied cells. A spreadsheet quotes only those with a tab or a line break; other quotes are the person's. */
+export function parseCopiedCells(text: string): string[][] {
+  return parseRows(text, '\t', (at) => {
+    const quoted = text[at] === '"' ? readQuoted(text, at) : undefined
+    const isQuoted = quoted && endsField(text[quoted.end], '\t') && NEEDS_QUOTES.test(quoted.field)
+    return isQuoted ? quoted : readBare(text, at, '\t')
+  })
+}
+
+function parseRows(text: string, delimiter: Delimiter, readField: (at: number) => Field): string[][] {
   if (isLonger(text, MAX_TEXT_LENGTH)) throw tableProblem('table_size')
   const rows: string[][] = []
   let row: string[] = []
   for (let at = text.startsWith('\uFEFF') ? 1 : 0; ;) {
-    const { field, end } = text[at] === '"' ? readQuoted(text, at + 1) : readBare(text, at, delimiter)
+    const { field, end } = readField(at)
     if (isLonger(field, MAX_TABLE_CELL_LENGTH)) throw tableProblem('table_cell_length')
     if (!endsField(text[end], delimiter)) throw tableProblem('table_text_after_quote')
     if (row.push(field) > MAX_TABLE_COLUMNS) throw tableProblem('table_columns')
@@ -33,32 +60,79 @@ export function parseDelimitedTable(text: string, delimiter: Delimiter): string[
   }
 }
 
-/** The column titles, then the rows; CR LF between lines, and no byte order mark. */
+/** The column titles, then the rows; CR LF between lines, and no byte order mark. With tabs it is text for the clipboard. */
 export function serializeDelimitedTable({ columns, rows }: CanvasTable, delimiter: Delimiter): string {
-  const quote = (field: string) =>
-    field.includes(delimiter) || /["\r\n]/.test(field) ? `"${field.replaceAll('"', '""')}"` : field
   const lines = [
     columns.map(({ title }) => title),
     ...rows.map((row) => columns.map(({ id }) => String(canvasCell(row, id) ?? ''))),
   ]
+  return formatRows(lines, delimiter)
+}
+
+export function formatRows(lines: readonly string[][], delimiter: Delimiter): string {
+  const special = delimiter === '\t' ? NEEDS_QUOTES : /[,;"\r\n]/
+  const quote = (field: string) => (special.test(field) ? `"${field.replaceAll('"', '""')}"` : field)
   return lines.map((fields) => fields.map(quote).join(delimiter)).join('\r\n')
 }
 
-/** Replaces the table's columns and rows. The first line is the header, and every column is text. */
-export function importCanvasCsv(table: CanvasTable, text: string, delimiter: Delimiter = ','): CanvasTable {
-  const lines = parseDelimitedTable(text, delimiter)
+/**
+ * Replaces the table's columns and rows; the first line is the header. A column stays what it was where the title is the
+ * same and all cells fit, and a row where its first cell is the same. All else is text.
+ */
+export function importCanvasCsv(table: CanvasTable, text: string, known?: '\t'): CanvasTable {
+  const { delimiter, content } = known ? { delimiter: known, content: text } : csvContent(text)
+  const lines = parseDelimitedTable(content, delimiter)
   const [header = [], ...data] = lines
+  const before = [...table.columns]
   const columns = Array.from({ length: widthOf(lines) }, (_, at) => {
-    const title = Array.from(header[at] ?? '')
-      .slice(0, MAX_CANVAS_TITLE_LENGTH)
-      .join('')
-    return createTextColumn(title || `Column ${at + 1}`)
+    const title =
+      Array.from(header[at] ?? '')
+        .slice(0, MAX_CANVAS_TITLE_LENGTH)
+        .join('') || `Column ${at + 1}`
+    const same = before.findIndex((column) => column.title === title)
+    const column = same < 0 ? createTextColumn(title) : before.splice(same, 1)[0]!
+    const fields = data.map((line) => line[at] ?? '')
+    const cells = typedCells(fields, column.type, delimiter)
+    return cells ? { column, cells } : { column: { ...column, type: 'text' as const }, cells: fields }
   })
-  const rows = data.map((fields) => ({
-    id: crypto.randomUUID(),
-    cells: Object.fromEntries(columns.map(({ id }, at) => [id, fields[at] ?? ''])),
+  const ids = rowIds(table)
+  const rows = data.map((fields, at) => ({
+    id: ids.get(fields[0] ?? '')?.shift() ?? crypto.randomUUID(),
+    cells: Object.fromEntries(columns.map(({ column, cells }) => [column.id, cells[at]!])),
   }))
-  return { ...table, columns, rows }
+  return { ...table, columns: columns.map(({ column }) => column), rows }
+}
+
+/** Without the line "sep=;", with which a spreadsheet may say what separates the fields. Else the header tells. */
+function csvContent(text: string): { delimiter: Delimiter; content: string } {
+  const [line, named] = /^\uFEFF?sep=([,;\t])\r?\n/.exec(text) ?? []
+  if (line) return { delimiter: named as Delimiter, content: text.slice(line.length) }
+  const header = text.split(/[\r\n]/, 1)[0]!.replace(/"[^"]*"/g, '')
+  const count = (delimiter: Delimiter) => header.split(delimiter).length
+  return { delimiter: count(';') > count(',') ? ';' : ',', content: text }
+}
+
+/** `undefined` when a field doesn't fit the type. */
+function typedCells(fields: string[], type: CanvasTableColumn['type'], delimiter: Delimiter) {
+  // "1.234,5"
+  const hasComma = type === 'number' && delimiter === ';'
+  const plain = (field: string) =>
+    hasComma && field.includes(',') ? field.replaceAll('.', '').replace(',', '.') : field
+  try {
+    return fields.map((field) => parseCanvasCell(plain(field), type))
+  } catch {
+    return undefined
+  }
+}
+
+/** The ids of the rows by their first cell. */
+function rowIds({ columns, rows }: CanvasTable) {
+  const ids = new Map<string, string[]>()
+  for (const row of rows) {
+    const first = String(canvasCell(row, columns[0]?.id ?? '') ?? '')
+    ids.set(first, [...(ids.get(first) ?? []), row.id])
+  }
+  return ids
 }
 
 /** Pastes tab-separated text with its first field at this row and column (from 0), growing the table to fit. */
@@ -68,7 +142,7 @@ export function pasteCanvasCells(
   firstRow: number,
   firstColumn: number,
 ): CanvasTable {
-  const lines = parseDelimitedTable(text, '\t')
+  const lines = parseCopiedCells(text)
   const rowEnd = firstRow + lines.length
   const columnEnd = firstColumn + widthOf(lines)
   if (firstRow < 0 || firstColumn < 0 || rowEnd > MAX_TABLE_ROWS || columnEnd > MAX_TABLE_COLUMNS) {
@@ -90,12 +164,13 @@ export function pasteCanvasCells(
   return pasted
 }
 
-function readQuoted(text: string, start: number) {
+/** `undefined` when the quote at this place is never closed. */
+function readQuoted(text: string, quote: number): Field | undefined {
+  const start = quote + 1
   let closing = text.indexOf('"', start)
   while (closing >= 0 && text[closing + 1] === '"') closing = text.indexOf('"', closing + 2)
-  const field = text.slice(start, closing < 0 ? undefined : closing).replaceAll('""', '"')
-  if (closing >= 0) return { field, end: closing + 1 }
-  throw tableProblem(isLonger(field, MAX_TABLE_CELL_LENGTH) ? 'table_cell_length' : 'table_open_quote')
+  if (closing < 0) return undefined
+  return { field: text.slice(start, closing).replaceAll('""', '"'), end: closing + 1 }
 }
 
 function readBare(text: string, start: number, delimiter: Delimiter) {

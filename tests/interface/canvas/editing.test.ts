@@ -291,6 +291,20 @@ test(
   },
 )
 
+test('copied spreadsheet cells become a table, not the picture that comes along', async () => {
+  const { page, surface, read } = await openCanvasWindow(app, { nodes: [] })
+  await surface.click({ position: { x: 30, y: 300 } })
+  await page.evaluate(`{
+    const data = new DataTransfer()
+    data.setData('text/plain', 'Name\\tHP\\n"Fox"\\t5\\n')
+    data.setData('text/html', '<table><tr><td>Name</table>')
+    data.items.add(new File(['picture'], 'image.png', { type: 'image/png' }))
+    document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
+  }`)
+  await page.locator('.react-flow__node-table').getByText('"Fox"').waitFor()
+  await expect.poll(async () => JSON.parse(await read('boards/main.json')).nodes.length).toBe(1)
+})
+
 test('what can’t be pasted or dropped gets its sentence and changes nothing', async () => {
   const { page, surface, read } = await openCanvasWindow(app, { nodes: [node('a', 'text')] })
   const before = await read('boards/main.json')

@@ -1,4 +1,5 @@
 import type { CanvasAsset } from '#shared/canvas/api.ts'
+import { formatRows, parseCopiedCells } from '#shared/canvas/canvas-table/delimited-text.ts'
 import type { CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { addCanvasAssetFromMedia, uploadCanvasAsset } from '../../../client/requests/project-files.ts'
 import { t } from '../../../i18n/translate.ts'
@@ -11,6 +12,7 @@ import { checkUploadSize, importFilesAsNodes, type FolderAnswer } from '../../tr
 import type { DroppedFolder } from '../../transfer/import-rules.ts'
 import type { BoardSession } from '../state/board-session.ts'
 import '../texts.ts'
+import '../../tables/texts.ts'
 import { addNodes, hasRoomFor } from './selection.ts'
 
 /** Makes nodes of files and folders. One import runs at a time. */
@@ -28,6 +30,15 @@ export function importEntries(
 export function importFiles(session: BoardSession, files: readonly File[], position: CanvasPosition) {
   const entries = files.map((file) => ({ file }))
   importEntries(session, entries, position)
+}
+
+/** Makes a table of copied spreadsheet cells. */
+export function importCells(session: BoardSession, text: string, position: CanvasPosition) {
+  const toFile = async () => {
+    const csv = formatRows(parseCopiedCells(text), ',')
+    return [{ file: new File([csv], `${t('tableNode.untitled')}.csv`) }]
+  }
+  importEntries(session, toFile(), position)
 }
 
 async function runImport(

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { ClipboardEvent, KeyboardEvent, MouseEvent } from 'react'
-import { parseDelimitedTable, pasteCanvasCells } from '#shared/canvas/canvas-table/delimited-text.ts'
+import { parseCopiedCells, pasteCanvasCells } from '#shared/canvas/canvas-table/delimited-text.ts'
 import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import type { CanvasTableColumn, CanvasTableRow } from '#shared/canvas/schemas/canvas-table-schema.ts'
 import { t } from '../../../i18n/translate.ts'
@@ -88,7 +88,7 @@ export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; s
   function pasteCells(text: string) {
     const { top: row, left: column } = range
     if (edits.apply((current) => pasteCanvasCells(current, text, row, column)) === undefined) return false
-    const lines = parseDelimitedTable(text, '\t')
+    const lines = parseCopiedCells(text)
     const width = Math.max(...lines.map((fields) => fields.length))
     select({ row, column }, { row: row + lines.length - 1, column: column + width - 1 }, null)
     return true

@@ -12,6 +12,7 @@ import {
   UploadIcon,
 } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
+import { readTextFile } from '../../transfer/text-file.ts'
 import type { TableEdits } from './use-table-edits.ts'
 import '../texts.ts'
 
@@ -38,7 +39,7 @@ export function SpreadsheetToolbar({ edits, onAddRow, onAddColumn }: Spreadsheet
   }
   const importCsv = async (file: File) => {
     if (file.size > MAX_CSV_BYTES) return edits.fail(t('tableNode.tooLarge'))
-    const text = await file.text()
+    const text = await readTextFile(file)
     edits.apply((current) => importCanvasCsv(current, text))
   }
   const ghost = { size: 'sm', variant: 'ghost' } as const

@@ -6,6 +6,12 @@ export function hasDraggedFiles({ types, items }: DataTransfer): boolean {
   return types.includes('Files') || fileItems(items).length > 0
 }
 
+/** The text of copied spreadsheet cells, which the clipboard holds as a picture too. */
+export function copiedCells(data: DataTransfer): string | undefined {
+  const isTable = /<table[\s>]/i.test(data.getData('text/html'))
+  return (isTable && data.getData('text/plain')) || undefined
+}
+
 export function droppedFiles({ files, items }: DataTransfer): File[] {
   if (files.length > 0) return [...files]
   return fileItems(items).flatMap((item) => item.getAsFile() ?? [])

@@ -11,7 +11,7 @@ import { t } from '../../../i18n/translate.ts'
 import { classes } from '../../../ui/kit/classes.ts'
 import type { PickedFile } from '../attachments/attachment-drafts.ts'
 import { handleClipboardFilePaste } from '../attachments/copied-files.ts'
-import { droppedFiles } from '../attachments/dropped-files.ts'
+import { copiedCells, droppedFiles } from '../attachments/dropped-files.ts'
 import type { TextSelection } from '../editor/prompt-content.ts'
 import { PromptEditor, type PromptEditorHandle, type PromptEditorProps } from '../editor/prompt-editor.tsx'
 import { continueMarkdownList } from '../prompts/markdown-lists.ts'
@@ -152,7 +152,7 @@ function filePasteHandlers(onFiles: (files: PickedFile[]) => void, onError: (err
     onKeyDown: ({ nativeEvent }: ReactKeyboardEvent) =>
       handleClipboardFilePaste(nativeEvent, onFiles, onError),
     onPasteCapture: (event: ClipboardEvent) => {
-      const files = droppedFiles(event.clipboardData)
+      const files = copiedCells(event.clipboardData) ? [] : droppedFiles(event.clipboardData)
       if (files.length === 0) return
       event.preventDefault()
       event.stopPropagation()
