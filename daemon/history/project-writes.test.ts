@@ -128,7 +128,7 @@ test('an operation waits for admitted work, releases once, and frees the workspa
   ;(await writes.enter('game', { isRead: false }))()
 })
 
-test('an admission ends with its handler, or with the connection that its answer is streamed to', async () => {
+test('an admission ends with its handler, or when its answer begins to be sent', async () => {
   vi.useRealTimers()
   const server = createHttpServer()
   writes.install(server)
@@ -145,20 +145,13 @@ test('an admission ends with its handler, or with the connection that its answer
   server.post('/fail', async () => {
     throw new Error('no')
   })
-  for (const method of ['GET', 'POST'])
-    server.route({
-      method,
-      url: '/film',
-      handler: async (_request, reply) => reply.send(Readable.from(endless())),
-    })
+  server.get('/film', async (_request, reply) => reply.send(Readable.from(endless())))
   const url = await server.listen({ port: 0, host: '127.0.0.1' })
   try {
     await fetch(`${url}/fail`, { method: 'POST' })
-    await (await fetch(`${url}/film`)).body!.cancel()
+    const film = await fetch(`${url}/film`)
     await writes.exclusive('game', () => {})
-    const archive = await fetch(`${url}/film`, { method: 'POST' })
-    await writes.exclusive('game', () => {})
-    await archive.body!.cancel()
+    await film.body!.cancel()
 
     const client = new AbortController()
     const gone = fetch(`${url}/save`, { method: 'POST', signal: client.signal }).catch(() => {})

@@ -62,11 +62,10 @@ export class ProjectWrites {
     server.addHook('onRoute', (route) => {
       route.handler = this.#releasing(route.handler)
     })
-    // A handler that answers with a stream returns Fastify's reply, which never settles once the client is gone.
-    server.addHook('onSend', (request, { raw }, _payload, done) => {
-      // What an export sends is a copy, and waits for as long as its save dialog is open.
-      if (raw.destroyed || request.method !== 'GET') this.release(request)
-      else if (this.#releases.has(request)) raw.once('close', () => this.release(request))
+    // An answer comes from memory or an open file, which no restore changes, and a client may stop reading it or go. A
+    // handler that returned Fastify's reply then never settles.
+    server.addHook('onSend', (request, _reply, _payload, done) => {
+      this.release(request)
       done()
     })
   }
