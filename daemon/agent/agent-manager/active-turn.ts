@@ -51,6 +51,8 @@ export interface ActiveTurn extends TurnMessage, StreamState {
   initiator?: 'agent'
   mode: TurnMode
   status: 'running' | 'cancelling'
+  /** Aborts when the person stops the turn. */
+  stop: AbortController
   /** The run is over; the turn stays listed until it is closed. */
   ended: boolean
   startedEventId?: number

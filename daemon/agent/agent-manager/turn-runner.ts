@@ -3,6 +3,7 @@ import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { withWriteWatcher } from '../../core/files/watched-writes.ts'
+import { untilAborted } from '../../core/until-aborted.ts'
 import { thrownAgentError } from '../agent-errors/index.ts'
 import { PLANNING_CONTEXT } from '../agent-prompts/common.ts'
 import { conversationKey } from '../conversation-key.ts'
@@ -31,6 +32,7 @@ import type { SessionPool } from './session-pool.ts'
 
 /** Tools that look back in the conversation are part of every run that has them. */
 const RECALL_TOOLS = ['recall_image', 'recall_history']
+const NOT_ACTIVE = 'Agent run is no longer active'
 
 export interface NewMessage extends Partial<TurnMessage> {
   prompt: string
@@ -175,6 +177,7 @@ export class TurnRunner {
     if (turn?.turnId !== turnId || turn.status !== 'running' || turn.ended) return
 
     turn.status = 'cancelling'
+    turn.stop.abort(new AgentRefusal(NOT_ACTIVE))
     state.setState(projectId, conversationId, { status: 'cancelling' })
     approvals.denyAll(key)
     const session = sessions.loaded(key)?.session
@@ -200,7 +203,7 @@ export class TurnRunner {
   }
 
   async #prompt(turn: ActiveTurn, kept?: Promise<void>): Promise<void> {
-    const { session } = await this.#parts.sessions.get(turn.project, turn.conversation)
+    const session = await this.#session(turn)
     await kept
     turn.attachmentContext = await this.#designContext(turn, turn.attachmentContext)
     if (turn.status === 'cancelling') return
@@ -212,6 +215,11 @@ export class TurnRunner {
       ...(turn.images.length > 0 && { images: turn.images.map(toPiImage) }),
       ...(turn.mode === 'planning' && { context: PLANNING_CONTEXT }),
     })
+  }
+
+  /** Stop doesn't wait for a session that is still loading; the next message finds it loaded. */
+  async #session({ project, conversation, stop }: ActiveTurn): Promise<AgentSession> {
+    return (await untilAborted(this.#parts.sessions.get(project, conversation), stop.signal)).session
   }
 
   #cancelled(turn: ActiveTurn): RunOutcome {
@@ -251,7 +259,7 @@ export class TurnRunner {
     const turnId = message.turnId ?? randomUUID()
     const key = conversationKey(turn.projectId, turn.conversationId)
     const result = this.#inQueue(key, () => {
-      if (this.#parts.state.turns.get(key) === turn) throw new AgentRefusal('Agent run is no longer active')
+      if (this.#parts.state.turns.get(key) === turn) throw new AgentRefusal(NOT_ACTIVE)
       return this.#sendAgain(turn, { ...message, turnId })
     })
     return { turnId, queued: true, result }
@@ -271,6 +279,8 @@ export class TurnRunner {
     try {
       if (await this.#handOver(turn, queued)) return { delivered: undefined }
     } catch (error) {
+      // Stop has given it back to the person.
+      if (!queue.holds(conversationKey(projectId, conversationId), queued)) return { delivered: undefined }
       queue.drop(projectId, conversationId, queued)
       throw error
     }
@@ -280,11 +290,11 @@ export class TurnRunner {
 
   /** Hands a queued message to the session. Returns false when the run has ended. */
   async #handOver(turn: ActiveTurn, message: QueuedPrompt): Promise<boolean> {
-    const { sessions, state, queue } = this.#parts
+    const { state, queue } = this.#parts
     const key = conversationKey(turn.projectId, turn.conversationId)
-    const { session } = await sessions.get(turn.project, turn.conversation)
+    const session = await this.#session(turn)
     const active = state.turns.get(key)
-    if (active?.status !== 'running') throw new AgentRefusal('Agent run is no longer active')
+    if (active?.status !== 'running') throw new AgentRefusal(NOT_ACTIVE)
     if (active.ended) return false
     if (!queue.holds(key, message)) return true // already sent when a compaction ended
     if (!session.followUp) throw new AgentRefusal('The current agent session cannot queue follow-ups')
@@ -333,6 +343,7 @@ export function newTurn(
     ...(message.source && { source: message.source }),
     mode: message.mode ?? 'normal',
     status: 'running',
+    stop: new AbortController(),
     ended: false,
     checkpoints: [],
     userMessageStarted: false,

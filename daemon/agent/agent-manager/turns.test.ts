@@ -363,6 +363,39 @@ test('a message can be stopped at any moment of its start', async () => {
   }
 })
 
+test('a message can be stopped while its session is still loading, which the next one then uses', async () => {
+  const loading = Promise.withResolvers<void>()
+  const load = Promise.withResolvers<void>()
+  const waitingMessages = { keep: async () => {}, forget: vi.fn(), giveBack: vi.fn() }
+  await using fixture = await startAgentFixture(await temporaryFolder(), {
+    steps: [{ text: 'Hello.' }],
+    manager: { waitingMessages },
+    session: {
+      async resolvePluginSkills() {
+        loading.resolve()
+        await load.promise
+        return []
+      },
+    },
+  })
+  const { agents, conversations, project, models } = fixture
+  const conversation = await conversations.create(project)
+  const send = (prompt: string) => agents.prompt(project, conversation, { prompt })
+  const first = send('One')
+  const second = send('Two')
+  await loading.promise
+  await agents.cancel(project.id, conversation.summary.id, first.turnId)
+  expect(await first.result).toBe('cancelled')
+  await second.result
+  expect(new Set(waitingMessages.giveBack.mock.calls.flat())).toEqual(new Set([first.turnId, second.turnId]))
+  expect(waitingMessages.forget).not.toHaveBeenCalled()
+
+  const third = send('Three')
+  load.resolve()
+  await third.result
+  expect(models.requests).toHaveLength(1)
+})
+
 test('a compacted conversation goes on from its summary', async () => {
   await using fixture = await startAgentFixture(await folderOfCompactingAgent(), {
     // Cutting inside a turn takes two summaries.
