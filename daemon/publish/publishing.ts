@@ -115,11 +115,10 @@ export class PublishingService {
     workspaceFree?: () => Promise<void>,
   ): Promise<void> {
     assertBuildable(project)
+    await workspaceFree?.()
     this.#assertCanBuild(project)
     const work = this.#begin(project.id)
     try {
-      await workspaceFree?.()
-      this.#assertAgentIdle(project) // a turn may have begun meanwhile
       await this.#needs.artifacts.buildFolder(project, folder, work.stop.signal)
     } finally {
       work.end()
