@@ -29,7 +29,7 @@ test('media is uploaded into one project and copied into another', async () => {
   const path = `${IMPORTED}/hero.png`
   expect(await one.upload('art/hero.png', 'image/png', png)).toEqual([201, { path }])
   expect(await one.upload('x', 'image/png', Buffer.alloc(0))).toEqual([400, { error: 'File is empty' }])
-  expect(await one.upload('a.jpg', 'image/jpeg', png)).toEqual([
+  expect(await one.upload('a.mp3', 'audio/mpeg', png)).toEqual([
     400,
     { error: 'File data does not match its media type' },
   ])

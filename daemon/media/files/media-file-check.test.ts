@@ -26,8 +26,9 @@ test.each([
 test.each([
   [' art/hero.PNG ', 'image/png', { ok: true, name: 'hero.PNG', contentType: 'image/png' }],
   ['.png', 'image/png', { ok: false, error: 'File name does not match its media type' }],
-  ['hero.jpg', 'image/jpeg', { ok: false, error: 'File data does not match its media type' }],
-  ['hero.jpg', undefined, { ok: false, error: "The file's data isn't the image/jpeg its name says" }],
+  ['hero.one.jpg', 'image/jpeg', { ok: true, name: 'hero.one.png', contentType: 'image/png' }],
+  ['hero.mp3', 'audio/mpeg', { ok: false, error: 'File data does not match its media type' }],
+  ['hero.mp3', undefined, { ok: false, error: "The file's data isn't the audio/mpeg its name says" }],
   ['hero', undefined, { ok: false, error: expect.stringMatching(/^Add images, audio/) }],
 ])('a PNG named %j, expected as %s', (name, type, result) => {
   expect(readMediaFile(name, PNG, type)).toEqual(result)

@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { basename } from 'node:path'
+import { basename, extname } from 'node:path'
 import { sniffImageType } from '#shared/core/image-type.ts'
 import { mediaFileInfo } from '#shared/media/media-files.ts'
 
@@ -10,7 +10,12 @@ const SVG_PROLOG_ITEM = /\s+|<\?xml[^]*?\?>|<!--[^]*?-->|<!doctype\s+svg(?:\s[^>
 
 export type MediaFileCheck = { ok: true; name: string; contentType: string } | { ok: false; error: string }
 
-/** Checks a named file from outside. The name that comes back has no folders. */
+const IMAGE_EXTENSIONS = { 'image/png': '.png', 'image/jpeg': '.jpg', 'image/webp': '.webp' }
+
+/**
+ * Checks a named file from outside. The name that comes back has no folders, and an image's is that of its data: browsers
+ * save JPEG pictures under names such as "hero.png".
+ */
 export function readMediaFile(fileName: string, data: Buffer, expectedType?: string): MediaFileCheck {
   const name = basename(fileName.trim())
   const contentType = mediaFileInfo(name)?.contentType
@@ -23,6 +28,11 @@ export function readMediaFile(fileName: string, data: Buffer, expectedType?: str
     }
   }
   if (isMediaOfType(data, contentType)) return { ok: true, name, contentType }
+  const imageType = contentType.startsWith('image/') ? sniffImageType(data) : undefined
+  if (imageType) {
+    const renamed = name.slice(0, -extname(name).length) + IMAGE_EXTENSIONS[imageType]
+    return { ok: true, name: renamed, contentType: imageType }
+  }
   const error = expectedType
     ? 'File data does not match its media type'
     : `The file's data isn't the ${contentType} its name says`

@@ -9,6 +9,13 @@ import { checkFolderSize, framePattern, withWorkFolder } from './work-folder.ts'
 
 const FRAMES_AT_ONCE = 2
 
+/** Players take these colours for granted from this height on, while FFmpeg converts by those of older television. */
+const HD_HEIGHT = 720
+const HD_COLOURS = [
+  ['-vf', 'scale=out_color_matrix=bt709'],
+  ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709'],
+].flat()
+
 const FORMATS = {
   mp4: {
     mediaType: 'video/mp4',
@@ -63,9 +70,14 @@ export async function composeVideo(ffmpeg: Ffmpeg, request: CompositionRequest):
   return withWorkFolder('brivalto-video-compose-', async (folder) => {
     await writeFrames(frames, { canvas, folder }, signal)
     const { mediaType, encoding } = FORMATS[format]
+    const colours = format === 'mp4' && canvas.height >= HD_HEIGHT ? HD_COLOURS : []
     const output = join(folder, `output.${format}`)
     const input = ['-framerate', String(fps), '-i', framePattern(folder, 'png')]
-    await ffmpeg.runFfmpeg([...QUIET_ARGUMENTS, ...input, ...encoding, '-y', output], signal, folder)
+    await ffmpeg.runFfmpeg(
+      [...QUIET_ARGUMENTS, ...input, ...encoding, ...colours, '-y', output],
+      signal,
+      folder,
+    )
     await checkFolderSize(folder)
     return boundedOutput({ name: `composed.${format}`, bytes: await readFile(output), mediaType })
   })

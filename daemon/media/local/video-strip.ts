@@ -92,7 +92,8 @@ async function stripArguments(request: StripRequest, folder: string, sampling = 
 }
 
 function samplingArguments({ fps = DEFAULT_FPS }: StripRequest) {
-  return ['-vf', `fps=${fps}`, '-frames:v', String(MAX_MEDIA_FRAMES)]
+  // Rounded up, each sample is the frame on screen at its time. FFmpeg's default is half a sample late.
+  return ['-vf', `fps=${fps}:round=up`, '-frames:v', String(MAX_MEDIA_FRAMES)]
 }
 
 /** FFmpeg's own decoders of VP8 and VP9 drop the transparency that a WebM states in its header. */

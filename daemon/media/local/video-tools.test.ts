@@ -68,6 +68,27 @@ describe.each([
     expect(await leftovers()).toEqual([])
   })
 
+  test('a strip has the frames on screen at its times, and HD keeps its colours', async () => {
+    const { tools, save, frame } = await setUp({ PATH })
+    const greys = ['#000', '#333', '#666', '#999', '#ccc', '#fff']
+    const framePaths = await Promise.all(greys.map((grey) => frame(64, 64, grey)))
+    const video = await tools.composeVideo({ framePaths, fps: 6 })
+    const inputPath = await save(video.name, video.bytes)
+    const red = async ({ bytes }: { bytes: Buffer }) => (await sharp(bytes).stats()).channels[0]!.mean
+    const shown = async (range: object) => {
+      const strip = await tools.extractVideoStrip({ inputPath, fps: 3, includeManifest: false, ...range })
+      return (await Promise.all(strip.map(red))).map((mean) => Math.round(mean / 0x33))
+    }
+    expect([await shown({}), await shown({ startTime: 1 / 3 })]).toEqual([
+      [0, 2, 4],
+      [2, 4],
+    ])
+
+    const film = await tools.composeVideo({ framePaths: [await frame(1280, 720, '#f00')] })
+    const [still] = await tools.extractVideoStrip({ inputPath: await save('hd.mp4', film.bytes) })
+    expect(await red(still!)).toBeGreaterThan(250)
+  })
+
   test('a GIF pads frames that differ by a pixel, and fits others to the first', async () => {
     const { tools, frame } = await setUp({ PATH })
     const sizeOf = async (...frames: string[]) => sharp((await tools.composeGif(frames)).bytes).metadata()
