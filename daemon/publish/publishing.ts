@@ -1,5 +1,5 @@
 import type { RuntimeEventBus } from '#shared/core/events.ts'
-import { withCode } from '#shared/core/known-errors.ts'
+import { knownError, withCode } from '#shared/core/known-errors.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { GameDetails } from '#shared/publish/api.ts'
 import { publicationOf } from '#shared/publish/publish-v1.ts'
@@ -83,7 +83,7 @@ export class PublishingService {
     } catch (error) {
       const failure = publishFailure(error, 502)
       completed({ status: 'failed', error: failure.message })
-      events.publish(project.id, 'publish.error', { error: failure.message })
+      events.publish(project.id, 'publish.error', { error: failure.message, ...knownError(failure) })
       throw failure
     } finally {
       work.end()

@@ -9,6 +9,7 @@ import type {
   ThreadItem,
   TurnChange,
 } from '#shared/agent/turns.ts'
+import type { KnownError } from '#shared/core/known-errors.ts'
 import type { GameTuningState } from '#shared/preview/game-tuning.ts'
 import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
@@ -70,7 +71,7 @@ export interface RuntimeEventData {
 
   'publish.started': NoData
   'publish.completed': { game: PublishedGame }
-  'publish.error': { error: string }
+  'publish.error': { error: string } & Partial<KnownError>
 }
 
 type NoData = Record<string, never>

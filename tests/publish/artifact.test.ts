@@ -228,6 +228,24 @@ describe('building', () => {
     expect(await readFile(join(destination, 'index.html'), 'utf8')).toBe('none')
   })
 
+  test("tells a type error, which compilers print on standard output", async () => {
+    const project = await game({
+      'package.json': { type: 'module', scripts: { build: 'tsc && vite build' } },
+      'tsconfig.json': { compilerOptions: { noEmit: true, strict: true, types: [] }, include: ['src'] },
+      'index.html': '<!doctype html><title>Leap</title><script type="module" src="/src/main.ts"></script>',
+      'src/main.ts': 'document.title += "!"',
+    })
+    await symlink(
+      join(import.meta.dirname, '../../node_modules'),
+      join(project.workspacePath, 'node_modules'),
+    )
+    await writeFile(join(project.workspacePath, 'src/main.ts'), 'const level: number = "one"')
+    await expect((await builder()).build(project)).rejects.toMatchObject({
+      code: 'build_failed',
+      message: expect.stringMatching(/npm exited with \d\n[^]*src\/main\.ts\(1,7\): error TS2322/),
+    })
+  })
+
   const page = { 'index.html': PAGE }
   const rooms = (declared: object | undefined, built: object | undefined) => ({
     ...page,

@@ -3,6 +3,7 @@ import { realpath } from 'node:fs/promises'
 import { get } from 'node:http'
 import { join, relative, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
+import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
@@ -20,7 +21,7 @@ import { ProjectWorkspaceError } from '../../projects/errors.ts'
 import type { PreviewWorkspace } from '../../projects/startup-folder.ts'
 import { fillAddress, previewDependencyDirectory, previewScriptArguments } from '../preview-launch.ts'
 import { startStaticPreview } from '../preview-static.ts'
-import { InstallRefusedError, type DependencyInstalls } from '../project-dependencies/index.ts'
+import { installFailure, type DependencyInstalls } from '../project-dependencies/index.ts'
 import type { GameRun } from './game-run.ts'
 import { ProjectProgram } from './project-program.ts'
 import type { WebBuilds } from './web-builds.ts'
@@ -152,7 +153,7 @@ async function prepareScript(start: GameStart, services: StartServices) {
         const child = startProjectProgram(executable, args, { cwd: folder, env })
         run.addProcess(child)
         try {
-          await finished(new ProjectProgram(child, log), executable, services.installTimeoutMs)
+          await finished(new ProjectProgram(child, log), manager, services.installTimeoutMs)
         } finally {
           await run.close(child)
         }
@@ -173,7 +174,7 @@ function scriptText(manifest: unknown, name: string) {
   return Object.hasOwn(scripts, name) ? String(scripts[name]) : ''
 }
 
-async function finished(install: ProjectProgram, command: string, timeout: number) {
+async function finished(install: ProjectProgram, manager: ProjectPackageManager, timeout: number) {
   const isLate = await Promise.race([install.ended, delay(timeout, true, { ref: false })])
   if (isLate)
     throw withCode(
@@ -181,9 +182,7 @@ async function finished(install: ProjectProgram, command: string, timeout: numbe
       new Error('Dependency installation timed out. Check the network and retry installation.'),
     )
   if (install.error) throw install.error
-  if (install.exit === '0') return
-  const message = install.withOutput(`${command} exited with ${install.exit}`)
-  throw /^\d+$/.test(install.exit ?? '') ? new InstallRefusedError(message) : new Error(message)
+  if (install.exit !== '0') throw installFailure(install, manager)
 }
 
 /** Any answer counts: what is wrong with a page is shown beside the running game. */

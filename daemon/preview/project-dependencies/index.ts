@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { INSTALL_PENDING_FILE } from '#shared/projects/project-layout.ts'
 import { moveEntry } from '../../core/files/held-file.ts'
@@ -39,6 +40,21 @@ const LOCK_FILES = [
 
 /** The package manager refused by itself, and left no package half written. */
 export class InstallRefusedError extends Error {}
+
+interface EndedInstall {
+  exit: string | undefined
+  withOutput: (message: string) => string
+}
+
+/** What `run` throws for a package manager that ended with another exit than "0". */
+export function installFailure(install: EndedInstall, manager: ProjectPackageManager): Error {
+  const exit = `${packageManagerCommand(manager)} exited with ${install.exit}`
+  const message = install.withOutput(`The game's packages could not be installed: ${exit}`)
+  const hasStopped = !/^\d+$/.test(install.exit ?? '') // by a signal
+  return withCode('install_failed', hasStopped ? new Error(message) : new InstallRefusedError(message), {
+    exit,
+  })
+}
 
 export interface DependencyInstall {
   /** The folder that owns the dependencies. */

@@ -8,6 +8,7 @@ import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
 import { refreshSidebarProjects, updateSidebarProject } from '../../shell/sidebar/sidebar-projects.ts'
 import { closeGuardRegistry } from '../../shell/window/close-guard.ts'
+import { reportBuild } from '../publishing/build-failed-dialog.tsx'
 import type { ProjectWindow } from '../window/project-window.ts'
 import '../frame/texts.ts'
 
@@ -32,7 +33,7 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     if (isSaved) projectWindow.host.toast({ title: t('workspace.exported', { fileName }), tone: 'success' })
     if (isSaved && kind === 'web') await noticeLocalRooms(projectWindow)
   } catch (error) {
-    projectWindow.report(error)
+    reportBuild(projectWindow, error)
   } finally {
     projectWindow.set({ exporting: undefined })
   }

@@ -1,6 +1,7 @@
 import type { TurnChanges } from '#shared/agent/turns.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import { publicationOf } from '#shared/publish/publish-v1.ts'
+import { knownErrorText } from '../../client/known-errors.ts'
 import type { ConversationState, ShownTurn } from './conversation-state.ts'
 import {
   buildUserTurn,
@@ -103,7 +104,7 @@ function changeByType(state: ConversationState, event: RuntimeEvent): Conversati
         ? { ...state, project: { ...project, publication: publicationOf(event.data.game) } }
         : state
     case 'publish.error':
-      return { ...state, notice: event.data.error }
+      return { ...state, notice: knownErrorText(event.data, event.data.error) }
 
     case 'agent.started':
       return turnId === undefined ? state : startTurn(state, turnId, event.data, timestamp)

@@ -13,6 +13,7 @@ addTexts({
   },
   workspace: {
     exported: ['Exported “{{fileName}}”', '已导出“{{fileName}}”'],
+    buildFailed: ['The web build failed', '网页版构建失败'],
     exportedLocalRooms: [
       'The exported game can be played together on this computer only: its rooms run here.',
       '导出的游戏只能在这台电脑上联机，因为它的房间在这里运行。',

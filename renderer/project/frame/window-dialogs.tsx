@@ -9,7 +9,9 @@ import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { RemoveProjectDialog } from '../../widgets/project-list/remove-project-dialog.tsx'
+import { askAgent } from '../commands/next-message.ts'
 import { removeProject, rename } from '../commands/project-actions.ts'
+import { BuildFailedDialog } from '../publishing/build-failed-dialog.tsx'
 import { takePendingPublish } from '../publishing/pending-publish.ts'
 import { publishCurrentProject } from '../publishing/publish-project.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
@@ -55,6 +57,7 @@ export function WindowDialogs({ onNavigate, onWorkspaceElement, settingsBusy }: 
     <>
       <OpenLinkDialog />
       <Publishing />
+      <BuildFailedDialog />
       {pluginLog && (
         <PluginLogDialog
           plugin={pluginLog}
@@ -152,6 +155,10 @@ function Publishing() {
         projectWindow.dispatch({ type: 'game-renamed', projectId: project.id, renamed })
       }
       onClose={() => projectWindow.set({ publishDialog: undefined })}
+      onAskAgent={(text) => {
+        projectWindow.set({ publishDialog: undefined })
+        askAgent(projectWindow, text)
+      }}
       onPublish={(details) => publishCurrentProject(projectWindow, auth, details)}
     />
   )

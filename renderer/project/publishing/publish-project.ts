@@ -5,6 +5,7 @@ import { publishProject } from '../../client/requests/publishing.ts'
 import type { Auth } from '../../shell/account/auth-context.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy } from '../window/window-values.ts'
+import { reportBuild } from './build-failed-dialog.tsx'
 import { dropPendingPublish, keepPendingPublish } from './pending-publish.ts'
 
 /** Publishes the project to the community, after a sign-in where that is needed. False when nothing was published. */
@@ -30,7 +31,7 @@ export async function publishCurrentProject(
     projectWindow.set({ publishDialog: 'success' })
     return true
   } catch (error) {
-    projectWindow.report(error)
+    reportBuild(projectWindow, error)
     throw error
   } finally {
     projectWindow.set({ publishing: false, publishesHere: false })

@@ -98,6 +98,8 @@ export interface WindowState {
   openLink?: { url: string; message?: string }
   /** Each request has a new id, so that one path can be asked for again. */
   openFile?: { path: string; id: number }
+  /** Shown with what the agent would be asked. */
+  buildFailure?: { message: string; prompt: string }
   publishDialog?: 'open' | 'success'
   dialog?: 'plugins' | 'skills' | 'remove'
   /** The tab on which the project's settings are open. */

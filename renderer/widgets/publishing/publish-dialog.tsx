@@ -1,18 +1,20 @@
-import { useEffect, useId, useLayoutEffect, useRef, useState, type SubmitEvent } from 'react'
+import { useId, useLayoutEffect, useRef, useState, type SubmitEvent } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { PageRename } from '#shared/publish/publish-v1.ts'
 import type { GameMetadata } from '#shared/publish/published-game.ts'
+import { errorText } from '../../client/api-error.ts'
 import { LOCAL_DEBUG_SESSION_ACTIVE } from '../../client/local-debug.ts'
 import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { SpinnerIcon, UploadIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
-import { Alert } from '../../ui/kit/messages.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { buildFixPrompt } from './build-fix.ts'
 import { PublishContentsSection } from './contents-section.tsx'
 import { CoverField } from './cover-field.tsx'
 import { GameDetailsFields } from './details-fields.tsx'
 import { LocalDebugNotice, PublicationDetails, type OwnerAccount } from './publication-details.tsx'
+import { PublishFailure } from './publish-failure.tsx'
 import { useCoverEditor } from './use-cover-editor.ts'
 import './publish-dialog.css'
 import './texts.ts'
@@ -34,6 +36,8 @@ export interface PublishDialogProps {
   /** Resolves to true once `project` has the new publication, and to false when nothing was published. */
   onPublish: (metadata: Required<GameMetadata>) => Promise<boolean>
   onRenamed?: (rename: PageRename) => void
+  /** Offers to let the agent mend what keeps the game from being built. */
+  onAskAgent?: (text: string) => void
 }
 
 export function PublishDialog(props: PublishDialogProps) {
@@ -51,6 +55,7 @@ function ProjectPublishDialog({
   onClose,
   onPublish,
   onRenamed,
+  onAskAgent,
 }: PublishDialogProps) {
   const { publication } = project
   const [isEditing, setEditing] = useState(initialEditing || !publication)
@@ -58,7 +63,11 @@ function ProjectPublishDialog({
   const [description, setDescription] = useState(publication?.description ?? '')
   const shown = isEditing ? undefined : publication
   const showsForm = !shown
-  const action = useAction()
+  const [fixPrompt, setFixPrompt] = useState<string>()
+  const action = useAction((failure) => {
+    setFixPrompt(buildFixPrompt(failure))
+    return errorText(failure)
+  })
   const cover = useCoverEditor(project.id, showsForm, action)
   const busy = publishing || action.busy
   const error = action.error ?? cover.error
@@ -145,24 +154,17 @@ function ProjectPublishDialog({
             />
             <PublishContentsSection projectId={project.id} />
             {LOCAL_DEBUG_SESSION_ACTIVE && <LocalDebugNotice />}
-            {error && <FormError key={error} message={error} />}
+            {error && (
+              <PublishFailure
+                key={error}
+                message={error}
+                onAskAgent={onAskAgent && fixPrompt ? () => onAskAgent(fixPrompt) : undefined}
+              />
+            )}
           </form>
         )}
       </div>
     </Dialog>
-  )
-}
-
-/** Scrolls into view, since it is the last line of a form that may be taller than the window. */
-function FormError({ message }: { message: string }) {
-  const line = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    line.current?.scrollIntoView({ block: 'nearest' })
-  }, [])
-  return (
-    <div ref={line} className="publish-error">
-      <Alert tone="danger">{message}</Alert>
-    </div>
   )
 }
 

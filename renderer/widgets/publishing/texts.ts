@@ -7,6 +7,7 @@ addTexts({
     update: ['Publish update', '发布更新'],
     publishing: ['Publishing…', '正在发布…'],
     failed: ['The game wasn’t published.', '游戏未发布。'],
+    askAgent: ['Ask the agent to fix it', '让 Agent 修复'],
     description: ['Description', '简介'],
     descriptionPlaceholder: ['What is it about, and how is it played?', '这是一款什么游戏？怎么玩？'],
     localDebug: [

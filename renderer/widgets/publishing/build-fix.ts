@@ -1,0 +1,20 @@
+import type { KnownErrorCode } from '#shared/core/known-errors.ts'
+import { ApiError, errorText } from '../../client/api-error.ts'
+
+/** Failures whose cause lies in the game's own files. */
+const IN_THE_GAME: KnownErrorCode[] = [
+  'build_failed',
+  'build_script_missing',
+  'build_timed_out',
+  'build_without_page',
+  'install_failed',
+]
+
+/** Asks the agent to mend what keeps the game from being built. `undefined` for a failure that it can't mend. */
+export function buildFixPrompt(failure: unknown): string | undefined {
+  if (!(failure instanceof ApiError) || !IN_THE_GAME.some((code) => code === failure.code)) return undefined
+  return [
+    "This game's web build fails. Please find out why and fix it, then build it once to check.",
+    errorText(failure),
+  ].join('\n\n')
+}
