@@ -38,6 +38,8 @@ const CHINESE: Record<KnownErrorCode, string> = {
   archive_too_large: '此项目文件太大，无法导入。',
   archive_unreadable: '无法读取此项目文件。',
   build_failed: '游戏构建失败（{{exit}}）。',
+  build_root_address:
+    '页面从网址根目录加载“{{path}}”，但发布后的游戏位于子目录中，会显示空白。请让 Agent 改用相对地址。',
   build_script_missing: 'package.json 中缺少 build 脚本，可以让 Agent 添加。',
   build_timed_out: '构建超时。请让 Agent 改为只构建一次，不要监视文件。',
   build_without_page: '构建已完成，但 dist、build 和 out 文件夹中都没有 index.html。',

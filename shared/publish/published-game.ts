@@ -64,4 +64,6 @@ export interface PublishContents {
   largest: SizedPath[]
   /** The game's rooms are on this computer, so players elsewhere can't meet in an exported build. */
   hasLocalRooms?: true
+  /** A file that the page loads from the root of its server, so that the game shows nothing in a folder. */
+  rootAddress?: string
 }

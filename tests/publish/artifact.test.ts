@@ -228,7 +228,7 @@ describe('building', () => {
     expect(await readFile(join(destination, 'index.html'), 'utf8')).toBe('none')
   })
 
-  test("tells a type error, which compilers print on standard output", async () => {
+  test("Vite's own template is published for a folder, and a type error is told", async () => {
     const project = await game({
       'package.json': { type: 'module', scripts: { build: 'tsc && vite build' } },
       'tsconfig.json': { compilerOptions: { noEmit: true, strict: true, types: [] }, include: ['src'] },
@@ -239,8 +239,12 @@ describe('building', () => {
       join(import.meta.dirname, '../../node_modules'),
       join(project.workspacePath, 'node_modules'),
     )
+    const artifacts = await builder()
+    const { file } = await artifacts.create(project)
+    expect(String(await unzip('-p', file, 'index.html'))).toMatch(/src="\.\/assets\/index-/)
+
     await writeFile(join(project.workspacePath, 'src/main.ts'), 'const level: number = "one"')
-    await expect((await builder()).build(project)).rejects.toMatchObject({
+    await expect(artifacts.build(project)).rejects.toMatchObject({
       code: 'build_failed',
       message: expect.stringMatching(/npm exited with \d\n[^]*src\/main\.ts\(1,7\): error TS2322/),
     })
@@ -260,6 +264,7 @@ describe('building', () => {
     ['build', 'did not produce a static index.html', builtBy('')],
     ['build', 'npm exited with 3', builtBy('process.exit(3)')],
     ['build', 'No level one', builtBy('console.error("No level one"); process.exit(1)')],
+    ['create', 'loads /a/b.js from', { 'index.html': '<script src="/a/b.js"></script>', 'a/b.js': '' }],
     ['create', 'manifest.json must contain a JSON object.', { ...page, 'manifest.json': '[]' }],
     ['build', 'multiplayer.json must contain a JSON object.', { ...page, 'multiplayer.json': '{' }],
     ['build', 'The build dropped the multiplayer manifest.', rooms(ROOMS, undefined)],

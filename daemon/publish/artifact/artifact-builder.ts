@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { PUBLISH_ARTIFACT_MAX_BYTES } from '#shared/publish/publish-v1.ts'
 import {
   isCloudConfig,
@@ -20,6 +21,7 @@ import {
 import { assertBuildable, GameBuilds, sourceFolder, type GameProject } from './game-build.ts'
 import { isOnThisComputer, readGameJson, replaceManifest, type ManifestEntries } from './game-manifest.ts'
 import { PublishMediaOptimizer } from './media-optimizer.ts'
+import { findRootAddress } from './page-addresses.ts'
 
 interface ArtifactBuilderOptions {
   installs: DependencyInstalls
@@ -150,6 +152,7 @@ export class ArtifactBuilder {
     const source = await sourceFolder(project)
     const declared = (await readGameJson(source, 'multiplayer.json'))?.multiplayer
     const output = await this.#builds.build(project, source, signal)
+    if (purpose !== 'export') await checkAddresses(output)
     const manifest = await readGameJson(output, 'manifest.json')
     const local = await this.#checkRooms({ declared, built: manifest?.multiplayer, requested }, purpose)
     return { output, manifest, usesSdk: purpose !== 'local' && manifest !== undefined, requested, local }
@@ -199,6 +202,19 @@ export class ArtifactBuilder {
     }
     return Object.keys(entries).length > 0 ? { ...manifest, ...entries } : undefined
   }
+}
+
+/** Players would see a white page. A downloaded build may still be meant for the root of a server. */
+async function checkAddresses(output: string) {
+  const path = await findRootAddress(output)
+  if (path === undefined) return
+  throw withCode(
+    'build_root_address',
+    new PublishError(
+      `The game's page loads ${path} from the root of its server, but published games are served from a folder, where the page would stay white. Ask the agent to use relative addresses.`,
+    ),
+    { path },
+  )
 }
 
 async function packOnce(prepared: PreparedBuild): Promise<GameArchive> {

@@ -11,6 +11,7 @@ import {
   type GameProject,
 } from './game-build.ts'
 import { isOnThisComputer, readGameJson } from './game-manifest.ts'
+import { findRootAddress } from './page-addresses.ts'
 
 export const PUBLISH_CONTENTS_LISTED = 8
 const PENDING: PublishContents = { source: 'pending', bytes: 0, files: 0, folders: [], largest: [] }
@@ -31,8 +32,9 @@ export async function publishContents(project: GameProject): Promise<PublishCont
 }
 
 async function summarize(source: 'files' | 'build', folder: string): Promise<PublishContents> {
-  const [files, manifest] = await Promise.all([
+  const [files, rootAddress, manifest] = await Promise.all([
     measureGameFiles(folder),
+    findRootAddress(folder),
     readGameJson(folder, 'manifest.json').catch(() => undefined), // the build says what is wrong with it
   ])
   const groups = Map.groupBy(files, ({ path }) => path.replace(/\/.*/s, '/'))
@@ -43,6 +45,7 @@ async function summarize(source: 'files' | 'build', folder: string): Promise<Pub
     files: files.length,
     folders: largest(folders),
     largest: largest(files),
+    ...(rootAddress && { rootAddress }),
     ...(isOnThisComputer(manifest?.multiplayer) && { hasLocalRooms: true }),
   }
 }

@@ -74,7 +74,7 @@ export class GameBuilds {
         throw cause instanceof InstallRefusedError ? new PublishError(cause.message, 409, { cause }) : cause
       })
     }
-    const args = packageManagerRunArguments(manager, 'build')
+    const args = packageManagerRunArguments(manager, 'build', buildScriptArguments(script))
     await this.#run(manager, args, source, signal)
     const output = await builtOutput(source)
     if (output) return output
@@ -121,6 +121,12 @@ function buildFailure(program: ProjectProgram, manager: ProjectPackageManager) {
   const exit = `${packageManagerCommand(manager)} exited with ${program.exit}`
   const message = program.withOutput(`The game could not be built: ${exit}`)
   return withCode('build_failed', new PublishError(message), { exit })
+}
+
+/** Vite's own template has its page load everything from the root of the server, but games are served from a folder. */
+function buildScriptArguments(script: string): string[] {
+  const endsWithVite = /(?:^|[\s/])vite\s+build(?:\s[^&|;]*)?$/.test(script.trim())
+  return endsWithVite && !/\s--base\b/.test(script) ? ['--base=./'] : []
 }
 
 function timedOut(manager: ProjectPackageManager, args: string[]) {

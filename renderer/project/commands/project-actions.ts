@@ -31,7 +31,7 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     )
     // The application's window shows no downloads of its own.
     if (isSaved) projectWindow.host.toast({ title: t('workspace.exported', { fileName }), tone: 'success' })
-    if (isSaved && kind === 'web') await noticeLocalRooms(projectWindow)
+    if (isSaved && kind === 'web') await noticeLimits(projectWindow)
   } catch (error) {
     reportBuild(projectWindow, error)
   } finally {
@@ -39,10 +39,12 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
   }
 }
 
-/** Says of a build that leaves this computer that its players can't meet elsewhere. */
-export async function noticeLocalRooms(projectWindow: ProjectWindow) {
-  const contents = await getPublishContents(projectWindow.projectId).catch(() => undefined)
-  if (contents?.hasLocalRooms) projectWindow.notice(t('workspace.exportedLocalRooms'))
+/** Says of a build that leaves this computer where it can't be played. */
+export async function noticeLimits(projectWindow: ProjectWindow) {
+  const { hasLocalRooms, rootAddress: path } =
+    (await getPublishContents(projectWindow.projectId).catch(() => undefined)) ?? {}
+  if (path) projectWindow.notice(t('workspace.exportedForRoot', { path }))
+  else if (hasLocalRooms) projectWindow.notice(t('workspace.exportedLocalRooms'))
 }
 
 export async function rename(projectWindow: ProjectWindow, newName: string) {

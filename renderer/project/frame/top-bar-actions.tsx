@@ -8,7 +8,7 @@ import { Spinner } from '../../ui/kit/waiting.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import { buildsWeb, runsPluginCode, usePluginCommands } from '../../widgets/plugins/plugin-commands.ts'
 import { PluginToolbar } from '../../widgets/plugins/plugin-toolbar.tsx'
-import { exportProject, noticeLocalRooms } from '../commands/project-actions.ts'
+import { exportProject, noticeLimits } from '../commands/project-actions.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import { publishButtonState } from './publish-button-state.ts'
@@ -66,7 +66,7 @@ function PublishMenu() {
     const { error } = await run(command).finally(() =>
       projectWindow.set({ publishing: false, publishesHere: false }),
     )
-    if (!error && buildsWeb(command)) await noticeLocalRooms(projectWindow)
+    if (!error && buildsWeb(command)) await noticeLimits(projectWindow)
   }
   const items: MenuItem[] = [
     ...(state.builtIn ? builtIn : []),

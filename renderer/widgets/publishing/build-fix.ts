@@ -4,6 +4,7 @@ import { ApiError, errorText } from '../../client/api-error.ts'
 /** Failures whose cause lies in the game's own files. */
 const IN_THE_GAME: KnownErrorCode[] = [
   'build_failed',
+  'build_root_address',
   'build_script_missing',
   'build_timed_out',
   'build_without_page',
