@@ -104,6 +104,8 @@ test('under local debug a game is exported, published with a cover, and played',
   await dialog.getByText('The size is known once the game has been built.').waitFor()
   await publish.click()
   await dialog.getByRole('alert').getByText('Level 3 has no exit').waitFor()
+  await dialog.getByRole('button', { name: 'Ask the agent to fix it' }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).getByText('Level 3 has no exit').waitFor()
 })
 
 test('a publication that takes its time is still shown after a reload', async () => {
