@@ -238,6 +238,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects: projects.manager,
     pluginWrites: plugins.writes,
     restoreLocalMultiplayer,
+    isAgentWorking: (projectId) => agent.agents.isProjectBusy(projectId),
   })
 
   const agentRuntimes = createAgentRuntimeServices({
@@ -386,7 +387,13 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       homeSkills: async () =>
         (await Promise.all([plugins.forComposer.homeSkills(), skills.library.sessionSkills()])).flat(),
     },
-    onTurnEnded: plugins.forEvents.onTurnEnded,
+    onTurnEnded: (project, turn) => {
+      void preview.manager.turnEnded(
+        project,
+        turn.changes.map(({ path }) => path),
+      )
+      plugins.forEvents.onTurnEnded(project, turn)
+    },
     onMcpToolFailed: plugins.onMcpToolFailed,
     activeToolNames: (mode, session) =>
       tools.activeNames(
@@ -411,7 +418,6 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     onRunFinished: (project, conversationId) => game.closeSessions(project, conversationId),
     onRunCompleted: (project) => {
       void history.upkeep.prune(project)
-      void preview.manager.automatic(project, true)
       plugins.onRunCompleted(project)
     },
     warn: (message, err) => log.warn({ err }, message),

@@ -15,6 +15,7 @@ interface Needs {
   pluginWrites: TuningRouteServices['pluginWrites']
   webBuild: BuildWebVersion
   restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
+  isAgentWorking: (projectId: string) => boolean
 }
 
 /** The projects' running games and their tuning values. */
@@ -24,6 +25,7 @@ export function createPreviewServices({
   pluginWrites,
   webBuild,
   restoreLocalMultiplayer,
+  isAgentWorking,
 }: Needs) {
   const tuning = new GameTuning({
     push: (project, values) => manager.setTuning(project, values),
@@ -35,6 +37,7 @@ export function createPreviewServices({
     tuning,
     beforeAutomaticStart: restoreLocalMultiplayer,
     installs,
+    isAgentWorking,
   })
 
   return {

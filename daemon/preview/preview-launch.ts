@@ -18,6 +18,11 @@ const DEV_TOOLS: DevTool[] = [
   [/webpack(?:-dev-server|\s+serve)/, plainOptions],
 ]
 
+/** Whether a command starts a server that brings changed files into its pages by itself. */
+export function isDevTool(command: string): boolean {
+  return DEV_TOOLS.some(([pattern]) => pattern.test(command))
+}
+
 /** A command or argument with the address of the game's server in it. */
 export function fillAddress(text: string, port: number): string {
   return text.replaceAll('{port}', String(port)).replaceAll('{host}', LOOPBACK)

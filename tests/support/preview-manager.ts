@@ -12,6 +12,7 @@ export function previewManager(
     beforeAutomaticStart: async () => {},
     webBuild: async () => undefined,
     installs: new DependencyInstalls(),
+    isAgentWorking: () => false,
     ...joined,
   })
 }

@@ -18,6 +18,7 @@ export interface PreviewManagerOptions {
   beforeAutomaticStart: PreviewServices['beforeAutomaticStart']
   webBuild: BuildWebVersion
   installs: DependencyInstalls
+  isAgentWorking: PreviewServices['isAgentWorking']
   leaseTimeoutMs?: number
   /** Instead of each project's own idle minutes. */
   idleTimeoutMs?: number
@@ -118,6 +119,11 @@ export class PreviewManager {
   /** Starts the preview if it may start automatically. Never throws. */
   automatic(project: ProjectRecord, changedOnly = false): Promise<void> {
     return this.#of(project).startAutomatically({ changedOnly })
+  }
+
+  /** Shows what a turn of an agent has changed at these workspace paths. Never throws. */
+  turnEnded(project: ProjectRecord, changed: string[]): Promise<void> {
+    return this.#of(project).turnEnded(changed)
   }
 
   /** The game's address, after starting it if needed. */

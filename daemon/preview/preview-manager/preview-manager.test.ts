@@ -274,6 +274,40 @@ test('a package script runs once its packages are installed', async () => {
   expect(project.preview).toMatchObject({ status: 'ready', manager: 'npm' })
 })
 
+test('a running game gets the packages that an agent has declared, and its server’s new code', async () => {
+  let isAgentWorking = true
+  const serve = (answer: string) => `require('node:http')
+    .createServer((request, response) => response.end(${answer})).listen(process.env.PORT, process.env.HOST)`
+  const scripts = { dev: 'node server.cjs' }
+  const { manager, project, write, seen } = await previewOf(
+    {
+      'package.json': JSON.stringify({ scripts }),
+      'levels/package.json': '{"name":"levels","version":"1.0.0","main":"index.js"}',
+      'levels/index.js': 'module.exports = "Forest"',
+      'server.cjs': serve('"Empty"'),
+    },
+    {},
+    { isAgentWorking: () => isAgentWorking },
+  )
+  manager.acquire(project, 'editor:1')
+  const text = async () => (await fetch(await manager.ensureStarted(project, false))).text()
+  expect(await text()).toBe('Empty')
+
+  await write('server.cjs', serve('require("levels")'))
+  await write('package.json', JSON.stringify({ scripts, dependencies: { levels: 'file:levels' } }))
+  expect(await text()).toBe('Forest') // its playtest has them at once
+  expect(seen.findLast(({ phase }) => phase === 'installing')).toBeDefined()
+
+  await write('levels.json', '"Desert"')
+  await write('server.cjs', serve('require("./levels.json")'))
+  isAgentWorking = false
+  await manager.turnEnded(project, ['server.cjs'])
+  expect(await (await fetch(project.preview.url!)).text()).toBe('Desert')
+  const { revision } = project.preview
+  await manager.turnEnded(project, ['canvas/boards/main.json'])
+  expect(project.preview.revision).toBe(revision)
+})
+
 test('a stop ends an install, and tells of nothing but the stop', async () => {
   const { manager, project, seen } = await previewOf({
     'package.json': JSON.stringify({ scripts: { dev: 'node .', preinstall: 'sleep 60' } }),

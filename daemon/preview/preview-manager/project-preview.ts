@@ -13,8 +13,9 @@ import { resolvePreviewWorkspace, type PreviewWorkspace } from '../../projects/s
 import type { GameTuning } from '../game-tuning/index.ts'
 import { createPreviewProxy, type PreviewProxy } from '../preview-proxy/index.ts'
 import { GameFileWatch } from './game-file-watch.ts'
-import { hasProjectFiles } from './game-files.ts'
+import { hasProjectFiles, isPreviewSourceChange } from './game-files.ts'
 import { GameRun } from './game-run.ts'
+import { readStartedCode, type StartedCode } from './game-server.ts'
 import { PreviewLeases } from './leases.ts'
 import { LiveState } from './live-state.ts'
 import { readPreviewPort, writePreviewPort } from './preview-origin.ts'
@@ -40,6 +41,8 @@ export interface PreviewServices extends StartServices {
   tuning: Pick<GameTuning, 'refresh' | 'setConnected'>
   /** What the routes do before a start that was asked for: readying the game's local services. Never fails. */
   beforeAutomaticStart: (project: ProjectRecord) => Promise<void>
+  /** Whether an agent may be in the middle of changing the project's files. */
+  isAgentWorking: (projectId: string) => boolean
   leaseTimeoutMs: number
   /** Stands in for the project's own idle minutes. */
   idleTimeoutMs?: number
@@ -71,6 +74,7 @@ export class ProjectPreview {
   #run = new GameRun()
   /** What the running game was started from. */
   #workspace: Workspace | undefined
+  #code: StartedCode | undefined
   /** Where its plugin last built the web version, from the project's folder. */
   #buildFolder: string | undefined
   #watch: GameFileWatch | undefined
@@ -155,6 +159,19 @@ export class ProjectPreview {
     await this.#begin({ automatic: true }).catch(() => {}) // the preview's state reports the failure
   }
 
+  /** Starts the preview if it may, or shows in the running game what a turn of an agent has changed. */
+  async turnEnded(changed: string[]): Promise<void> {
+    await this.#starting?.catch(() => {}) // it may have begun before the turn's last change
+    if (this.project.preview.status !== 'ready') return this.startAutomatically({ changedOnly: true })
+    const automatic = this.#automaticAllowed()
+    try {
+      const hasStarted = (await this.#startOtherwise(automatic)) !== undefined
+      // A program may have read any of the files when it started.
+      const isOld = this.#code?.server.kind === 'program' && changed.some(isPreviewSourceChange)
+      if (!hasStarted && isOld) await this.#begin({ automatic })
+    } catch {} // the preview's state says why
+  }
+
   /** A preview that waits for a game can't be started by hand: offers the start, or says what is in its way. */
   async #lookAgain() {
     const isWaiting = () => !this.#isForgotten && this.project.preview.status === 'waiting'
@@ -172,10 +189,10 @@ export class ProjectPreview {
       this.#isPaused = false
       if (this.#operation) this.#operation.automatic = false
     }
-    if (this.#starting) return this.#starting
     const { status, url } = this.project.preview
-    if (this.#stopping || status !== 'ready' || !url) return this.start({ manual })
-    return (await this.#startOtherwise(false)) ?? url
+    if (!this.#starting && (this.#stopping || status !== 'ready' || !url)) return this.start({ manual })
+    const running = await (this.#starting ?? url!)
+    return (await this.#startOtherwise(false)) ?? running
   }
 
   start({ reinstall = false, manual = true } = {}): Promise<string> {
@@ -256,6 +273,7 @@ export class ProjectPreview {
     let hasBegun = false
     try {
       const workspace = await this.#findWorkspace(operation)
+      const code = await readStartedCode(project, workspace).catch(() => undefined) // the start says what is wrong
       check()
       if (automatic) await this.#services.beforeAutomaticStart(project)
       await this.#stopping
@@ -297,6 +315,7 @@ export class ProjectPreview {
       this.#revision++
       this.#isDirty = false
       this.#workspace = workspace
+      this.#code = code
       if (workspace.mode === 'build') this.#buildFolder = project.preview.directory
       this.leases.restartIdleTime()
       this.#state.update({ status: 'ready', phase: undefined, url: proxy.url, revision: this.#revision })
@@ -452,15 +471,19 @@ export class ProjectPreview {
     const isBuild = command === WEB_BUILD_COMMAND
     if (status === 'ready') {
       // The person who started the game by hand wants to see what has become of it.
-      if ((await this.#startOtherwise(this.#automaticAllowed())) !== undefined) return
+      if ((await this.#startOtherwise(this.#automaticAllowed(), paths)) !== undefined) return
       // Pages have what changed before the game was ready, and a reload would take back the person's first steps.
-      if (command === SERVE_FILES && this.#isDirty) this.proxy?.reload()
+      const isPlain = command === SERVE_FILES || this.#code?.server.kind === 'files'
+      if (isPlain && this.#isDirty) this.proxy?.reload()
       else if (isBuild && this.#automaticAllowed()) return this.#begin({ automatic: true })
       return
     }
     // What a game writes before it fails must not start it for ever. The end of a turn tries again.
     if (status === 'error' && this.#touchedAt < this.#failedAt + WATCH_DELAY) return
-    if (status !== 'starting' || !isBuild) return this.startAutomatically({ changedOnly: true })
+    if (status !== 'starting' || !isBuild) {
+      if (this.#services.isAgentWorking(this.project.id) && !(await this.#arePackagesInstalled())) return
+      return this.startAutomatically({ changedOnly: true })
+    }
     // The build under way began before the change.
     const automatic = this.#operation?.automatic ?? true
     if (!automatic || this.#automaticAllowed()) return this.#begin({ automatic })
@@ -477,16 +500,38 @@ export class ProjectPreview {
     return folder !== undefined && folder !== '.' && `${path.split(sep).join('/')}/`.startsWith(`${folder}/`)
   }
 
-  /** Starts a running game anew if it now starts in another way: a plain page has got a build, or lost it. */
-  async #startOtherwise(automatic: boolean): Promise<string | undefined> {
-    if (startRefusal(this.project)) return undefined // a page may run, but not what comes with it
+  /**
+   * Starts a running game anew if it now starts in another way (a plain page has got a build, or lost it), with other
+   * packages or with other code of its own server. `justChanged`: paths at which somebody may still be at work.
+   */
+  async #startOtherwise(automatic: boolean, justChanged?: string[]): Promise<string | undefined> {
+    // A page may run, but not what comes with it.
+    if (startRefusal(this.project) || this.project.preview.status !== 'ready') return undefined
     const run = this.#run
     const next = await this.#findWorkspace({ automatic: true }).catch(() => undefined)
-    const isHalfWritten = next === undefined || next.isUnreadable
-    if (isHalfWritten || run !== this.#run || sameJson(next, this.#workspace)) return undefined
+    const code = next && (await readStartedCode(this.project, next).catch(() => undefined))
+    const isHalfWritten = !next || !code || next.isUnreadable
+    if (isHalfWritten || run !== this.#run) return undefined
+
+    const startsOtherwise = !sameJson(next, this.#workspace) || code.packages !== this.#code?.packages
+    const isServerOld = code.server.code !== this.#code?.server.code
+    if (!startsOtherwise && !isServerOld) return undefined
+    if (justChanged) {
+      // Two installs at once break the packages, and whoever declares some mostly installs them, too.
+      if (!code.arePackagesInstalled) return undefined
+      // A server may itself write the data that it has loaded.
+      const isData = justChanged.every((path) => path.endsWith('.json'))
+      if (!startsOtherwise && (isData || this.#services.isAgentWorking(this.project.id))) return undefined
+    }
     if (this.#starting) return this.#starting
     this.#isDirty = false
     return this.#begin({ automatic })
+  }
+
+  async #arePackagesInstalled(): Promise<boolean> {
+    const workspace = await this.#findWorkspace({ automatic: true }).catch(() => undefined)
+    const code = workspace && (await readStartedCode(this.project, workspace).catch(() => undefined))
+    return code?.arePackagesInstalled ?? true
   }
 }
 

@@ -145,19 +145,29 @@ async function installAnew(folder: string, install: () => Promise<void>) {
   await removeFolder(dirname(earlier))
 }
 
+/** What a folder declares, as text to compare, and whether all of it is there. */
+export async function declaredPackages(folder: string): Promise<{ declared: string; areInstalled: boolean }> {
+  const manifests = await readManifests(folder)
+  const declared = JSON.stringify(manifests.map(({ content }) => declarations(content)))
+  return { declared, areInstalled: await hasAllDependencies(folder, manifests) }
+}
+
 /** A fingerprint of everything that decides which packages are installed. */
 async function dependencySnapshot(folder: string, manager: ProjectPackageManager) {
   const manifests = await readManifests(folder)
   const hash = createHash('sha256').update(manager)
   for (const { path, content } of manifests) {
-    const declared = DECLARING_KEYS.map((key) => canonical(content[key] ?? null))
-    hash.update(path).update(JSON.stringify(declared))
+    hash.update(path).update(JSON.stringify(declarations(content)))
   }
   for (const name of LOCK_FILES) {
     const bytes = await readFile(join(folder, name)).catch(ifMissing(undefined))
     if (bytes) hash.update(name).update(bytes)
   }
   return { fingerprint: hash.digest('hex'), manifests }
+}
+
+function declarations(content: Manifest['content']) {
+  return DECLARING_KEYS.map((key) => canonical(content[key] ?? null))
 }
 
 /** The value with the keys of every object in order, since their order means nothing. */
