@@ -1,6 +1,10 @@
+import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
+
 /** A media failure: a sentence for the person and the agent, and the HTTP status that it is answered with. */
 export class MediaError extends Error {
   readonly statusCode: number
+  /** What kind of refusal a provider gave. The interface words it as the chat does. */
+  errorCode?: AgentErrorCode
 
   constructor(message: string, statusCode = 502, options?: ErrorOptions) {
     super(message, options)

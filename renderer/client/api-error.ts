@@ -1,6 +1,7 @@
 import { NO_TEXT_MODEL } from '#shared/core/contracts.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { knownError, type KnownError } from '#shared/core/known-errors.ts'
+import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
 import {
   DOUBAO_RETIRED_PROVIDER,
   DOUBAO_RETIRED_RETRY,
@@ -87,6 +88,15 @@ function replyMessage(
   if (code === NO_TEXT_MODEL) return t('api.noTextModel')
   const sentence = [message, error].find(isText) ?? t('api.requestFailed', { status })
   return agentErrorInline(errorCode) ?? retiredProviderMessage(knownErrorText({ code, values }, sentence))
+}
+
+/** Why a generation failed. Below a provider's refusal in plain words stands its own sentence. */
+export function jobErrorText({ error, errorCode, known }: Partial<CanvasGenerationJob>): string | undefined {
+  if (!error) return undefined
+  const retired = retiredProviderMessage(error)
+  if (retired !== error) return retired
+  const told = agentErrorInline(errorCode)
+  return told ? `${told}\n${error}` : knownErrorText(known, error)
 }
 
 function textsOf(value: unknown): string[] | undefined {

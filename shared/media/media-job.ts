@@ -1,4 +1,6 @@
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { AgentErrorCode } from '../agent/agent-error.ts'
+import type { KnownError } from '../core/known-errors.ts'
 import type { ToolRun } from './tool-run.ts'
 
 export const MEDIA_JOB_STATUSES = ['running', 'succeeded', 'failed', 'cancelled'] as const
@@ -20,6 +22,10 @@ export interface CanvasGenerationJob {
   /** Once it succeeded; never for a plugin's node. */
   run?: ToolRun
   error?: string
+  /** What kind of refusal a provider gave. */
+  errorCode?: AgentErrorCode
+  /** A failure that the interface words itself, and what its sentence names. */
+  known?: KnownError
 }
 
 /** A job as its file holds it. */

@@ -96,7 +96,7 @@ test('a paid picture that is refused is kept, and the agent is told where', asyn
   for (const [id, bytes, name, reason] of [
     ['openai-images', avif, 'output.avif', 'returned no PNG, JPEG or WebP image'],
     ['openrouter-images', svg, 'output.svg', 'returned no PNG, JPEG or WebP image'],
-    ['gemini-generate-content', gif, 'output.gif', 'Gemini returned an unsupported image format'],
+    ['gemini-generate-content', gif, 'output.gif', 'Studio returned an unsupported image format'],
   ] as const) {
     providers.results.image = bytes
     const answer = await call('generate_image', { prompt: 'A fox', imageModel: { provider, id } })

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
-import { withCode } from '#shared/core/known-errors.ts'
+import { knownError, withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import type { CanvasGenerationJob, MediaJob, StartedJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { untilAborted } from '../../core/until-aborted.ts'
 import { GenerationShutdown } from '../../media/jobs/media-task-journal/index.ts'
+import { refusalCode } from '../../media/requests/provider-refusal.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { NodeAddress, StartOptions } from '../../tools/media-tools/canvas-run.ts'
 import { inspectCanvasBoard } from '../canvas-workspace/board-loader.ts'
@@ -246,7 +247,7 @@ export class CanvasRuns {
         const isShutdown = reason instanceof GenerationShutdown
         if (isShutdown && (await run.isKept?.(job.recoveryId))) return // it goes on at the next start
         if (isShutdown) interrupt(job)
-        else Object.assign(job, { status: 'failed', error: errorMessage(reason) })
+        else Object.assign(job, { status: 'failed', ...failureOf(reason) })
       } else if (!unsavedNote) return
       if (unsavedNote) job.error += `\n${unsavedNote}`
       await history.save(job).catch(this.#unsaved)
@@ -273,6 +274,14 @@ interface Place {
   project: ProjectRecord
   history: JobHistory
   node: NodeAddress
+}
+
+function failureOf(reason: unknown): Pick<MediaJob, 'error' | 'errorCode' | 'known'> {
+  return definedOnly({
+    error: errorMessage(reason),
+    errorCode: refusalCode(reason),
+    known: knownError(reason),
+  })
 }
 
 export function alreadyGenerating() {

@@ -5,6 +5,7 @@ import { isRecord } from '#shared/core/record.ts'
 import type { AudioOutputFormat } from '#shared/media/audio/audio.ts'
 import { AudioGenerationError } from '../media-error.ts'
 import { AnswerTooLargeError, readAnswer } from '../requests/bounded-answer.ts'
+import { withRefusalCode } from '../requests/provider-refusal.ts'
 
 export const MAX_AUDIO_BYTES = 64 * 1024 * 1024
 /** For one vendor request, with the reading of its answer. */
@@ -107,10 +108,11 @@ export async function audioHttpError(
   const json = parseJson(text)
   const { message, code } = isRecord(json) ? json : {}
   const reason = typeof message === 'string' ? message : text
-  return new AudioGenerationError(
+  const failure = new AudioGenerationError(
     `${providerName}: ${reason || `request failed (${response.status})`}`,
     errorStatus(response.status, code, reason),
   )
+  return withRefusalCode(failure, text, response.status)
 }
 
 function errorStatus(httpStatus: number, code: unknown, reason: string) {

@@ -1,10 +1,11 @@
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, ownEntry } from '#shared/core/record.ts'
 import type { ImageProtocol } from '#shared/media/image-models.ts'
-import { ImageGenerationError, refusalStatus } from '../media-error.ts'
+import { ImageGenerationError } from '../media-error.ts'
 import { openRouterHeaders } from '../openrouter-media.ts'
 import { httpUrl } from '../requests/download.ts'
-import { endpoint, keyHeaders, type ProviderAnswer } from '../requests/keyed-request.ts'
+import { endpoint, keyHeaders } from '../requests/keyed-request.ts'
+import { providerRefusal } from '../requests/provider-refusal.ts'
 import { imageRefusal } from '../requests/result-checks.ts'
 import {
   checkedBaseUrl,
@@ -51,19 +52,27 @@ function geminiAdapter(transport: ImageTransport): ImageAdapter {
     const url = geminiEndpoint(source.baseUrl, model.id)
     const answer = await submitImage(
       transport,
-      { vendor: 'Gemini', url, headers: keyHeaders(source), json, timeoutMs: GEMINI_TIMEOUT_MS },
+      { vendor: model.providerName, url, headers: keyHeaders(source), json, timeoutMs: GEMINI_TIMEOUT_MS },
       signal,
     )
-    if (!answer.ok) throw refusal(answer, 'Gemini', 'Gemini API key was rejected')
+    if (!answer.ok)
+      throw providerRefusal(ImageGenerationError, {
+        provider: model.providerName,
+        answer,
+        fallback: 'image generation failed',
+      })
 
     const picture = asList(answer.body.candidates)
       .flatMap((candidate) => asList(asRecord(asRecord(candidate).content).parts))
       .map((part) => asRecord(asRecord(part).inlineData))
       .find(({ data }) => trimmedText(data))
-    if (!picture) throw new ImageGenerationError('Gemini returned no generated image')
+    if (!picture) throw new ImageGenerationError(`${model.providerName} returned no generated image`)
     const base64 = trimmedText(picture.data)
     if (!isOneOf(IMAGE_MEDIA_TYPES, picture.mimeType))
-      throw imageRefusal('Gemini returned an unsupported image format', Buffer.from(base64, 'base64'))
+      throw imageRefusal(
+        `${model.providerName} returned an unsupported image format`,
+        Buffer.from(base64, 'base64'),
+      )
     return decodedImage(base64, trimmedText(answer.body.responseId) || requestIdOf(answer))
   }
 }
@@ -82,7 +91,7 @@ function openRouterAdapter(transport: ImageTransport): ImageAdapter {
     const answer = await submitImage(
       transport,
       {
-        vendor: 'OpenRouter',
+        vendor: model.providerName,
         url: endpoint(source.baseUrl, '/images'),
         headers: openRouterHeaders(source),
         json: {
@@ -96,21 +105,19 @@ function openRouterAdapter(transport: ImageTransport): ImageAdapter {
       },
       signal,
     )
-    if (!answer.ok) throw refusal(answer, 'OpenRouter', 'OpenRouter credentials were rejected')
+    if (!answer.ok)
+      throw providerRefusal(ImageGenerationError, {
+        provider: model.providerName,
+        answer,
+        fallback: 'image generation failed',
+      })
 
     const result = asRecord(asList(answer.body.data)[0])
     const requestId = requestIdOf(answer)
     const base64 = trimmedText(result.b64_json)
     if (base64) return decodedImage(base64, requestId)
     const url = httpUrl(result.url)
-    if (!url) throw new ImageGenerationError('OpenRouter returned no generated image')
+    if (!url) throw new ImageGenerationError(`${model.providerName} returned no generated image`)
     return downloadImage(transport, { url, requestId }, signal)
   }
-}
-
-function refusal({ status, errorText }: ProviderAnswer, vendor: string, rejectedKey: string) {
-  const failure = (message: string) => new ImageGenerationError(message, refusalStatus(status))
-  if (status === 401 || status === 403) return failure(rejectedKey)
-  if (status === 429) return failure(`${vendor} image generation is temporarily rate limited`)
-  return failure(errorText || `${vendor} image generation failed`)
 }

@@ -1,9 +1,10 @@
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, ownEntry } from '#shared/core/record.ts'
-import { ImageGenerationError, refusalStatus } from '../media-error.ts'
+import { ImageGenerationError } from '../media-error.ts'
 import type { ImageDimensions } from '../media-requests.ts'
 import { httpUrl } from '../requests/download.ts'
-import { keyHeaders, type ProviderAnswer } from '../requests/keyed-request.ts'
+import { keyHeaders } from '../requests/keyed-request.ts'
+import { providerRefusal } from '../requests/provider-refusal.ts'
 import {
   checkedBaseUrl,
   decodedImage,
@@ -37,8 +38,9 @@ const EXTENSIONS = { 'image/png': 'png', 'image/jpeg': 'jpg', 'image/webp': 'web
 export function openAIImageGenerator(transport: ImageTransport): ImageAdapter {
   return async (source, model, input, signal) => {
     if (!source.apiKey) throw new ImageGenerationError('Image generation is not configured', 503)
+    const { providerName: name } = model
     const { prompt, images = [], transparentBackground } = input
-    const url = `${checkedBaseUrl(source.baseUrl, 'OpenAI')}/images/${images.length > 0 ? 'edits' : 'generations'}`
+    const url = `${checkedBaseUrl(source.baseUrl, name)}/images/${images.length > 0 ? 'edits' : 'generations'}`
     const fields = {
       model: model.id,
       prompt,
@@ -51,7 +53,7 @@ export function openAIImageGenerator(transport: ImageTransport): ImageAdapter {
     const answer = await submitImage(
       transport,
       {
-        vendor: 'OpenAI',
+        vendor: name,
         url,
         headers: keyHeaders({ ...source, apiKeyHeader: undefined }),
         timeoutMs: GENERATION_TIMEOUT_MS,
@@ -59,14 +61,19 @@ export function openAIImageGenerator(transport: ImageTransport): ImageAdapter {
       },
       signal,
     )
-    if (!answer.ok) throw openAIError(answer)
+    if (!answer.ok)
+      throw providerRefusal(ImageGenerationError, {
+        provider: name,
+        answer,
+        fallback: 'image generation failed',
+      })
 
     const result = asRecord(asList(answer.body.data)[0])
     const requestId = requestIdOf(answer)
     const base64 = trimmedText(result.b64_json) || inlineData(result.url)
     if (base64) return decodedImage(base64, requestId)
     const link = httpUrl(result.url)
-    if (!link) throw new ImageGenerationError('OpenAI returned no generated image')
+    if (!link) throw new ImageGenerationError(`${name} returned no generated image`)
     return downloadImage(transport, { url: link, timeoutMs: DOWNLOAD_TIMEOUT_MS, requestId }, signal)
   }
 }
@@ -94,14 +101,4 @@ function editForm(fields: Record<string, string | number>, images: ReferenceImag
 function inlineData(url: unknown) {
   const text = trimmedText(url)
   return /^data:[^,]*;base64,/.test(text) ? text.slice(text.indexOf(',') + 1) : ''
-}
-
-function openAIError({ status, body, errorText }: ProviderAnswer) {
-  const failure = (message: string) => new ImageGenerationError(message, refusalStatus(status))
-  if (status === 401 || status === 403) return failure('OpenAI API key was rejected')
-  if (status === 429) return failure('OpenAI image generation is temporarily rate limited')
-  if (asRecord(body.error).code === 'moderation_blocked')
-    return new ImageGenerationError('The image request did not meet safety requirements', 400)
-  if (status < 500) return failure(errorText || 'OpenAI rejected the image request')
-  return failure('OpenAI image generation failed')
 }

@@ -191,27 +191,22 @@ describe('each protocol', () => {
     candidates: [{ content: { parts: [{ inlineData: { mimeType: 'image/gif', data: 'AAAA' } }] } }],
   }
   test.each<[keyof typeof MODEL_OF, Answer, number, string]>([
-    [OPENAI, 401, 503, 'OpenAI API key was rejected'],
-    [OPENAI, 400, 400, 'OpenAI rejected the image request'],
-    [OPENAI, 500, 502, 'OpenAI image generation failed'],
-    [
-      OPENAI,
-      jsonAnswer(400, { error: { code: 'moderation_blocked' } }),
-      400,
-      'The image request did not meet safety requirements',
-    ],
-    [OPENAI, (response) => response.destroy(), 502, 'Could not reach OpenAI image generation'],
+    [OPENAI, 401, 503, 'Studio API key was rejected'],
+    [OPENAI, 400, 400, 'Studio image generation failed'],
+    [OPENAI, 500, 502, 'Studio image generation failed'],
+    [OPENAI, jsonAnswer(400, { error: { code: 'moderation_blocked' } }), 400, 'Studio: moderation_blocked'],
+    [OPENAI, (response) => response.destroy(), 502, 'Could not reach Studio image generation'],
     [OPENAI, { data: [{ b64_json: html }] }, 502, 'The provider returned no PNG, JPEG or WebP image'],
-    [GEMINI, 429, 429, 'Gemini image generation is temporarily rate limited'],
-    [GEMINI, gif, 502, 'Gemini returned an unsupported image format'],
-    [GEMINI, jsonAnswer(200, null), 502, 'Gemini returned no generated image'],
+    [GEMINI, 429, 429, 'Studio is temporarily rate limited'],
+    [GEMINI, gif, 502, 'Studio returned an unsupported image format'],
+    [GEMINI, jsonAnswer(200, null), 502, 'Studio returned no generated image'],
     [
       OPENROUTER,
       jsonAnswer(402, { error: { message: `${MEDIA_KEY} has no credit` } }),
       400,
-      '[redacted] has no credit',
+      'Studio: [redacted] has no credit',
     ],
-    [OPENROUTER, { data: [{ url: 'file:///etc/passwd' }] }, 502, 'OpenRouter returned no generated image'],
+    [OPENROUTER, { data: [{ url: 'file:///etc/passwd' }] }, 502, 'Studio returned no generated image'],
   ])('%s fails (%#) and is never sent twice', async (line, answer, statusCode, message) => {
     const { provider, generate } = await setUp()
     provider.answer(line, answer)

@@ -7,9 +7,11 @@ import {
   startMediaProviders,
   type Answer,
 } from '../../../tests/support/media/media-providers.ts'
+import { ImageGenerationError } from '../media-error.ts'
 import { AnswerTooLargeError } from './bounded-answer.ts'
 import { downloadResult } from './download.ts'
 import { sendKeyed } from './keyed-request.ts'
+import { providerRefusal } from './provider-refusal.ts'
 
 const headers = { 'xi-api-key': 'secret/key-1234', 'x-tenant': 'north' }
 
@@ -60,6 +62,28 @@ test.each<{ refusal: object; headers?: Record<string, string>; tries: number }>(
   )
   await sendKeyed(fetch, { url: `${provider.origin}/task`, headers: {}, json: {} })
   expect(provider.requests).toHaveLength(tries)
+})
+
+test.each<[status: number, body: object, code: string, message: string]>([
+  [
+    403,
+    { error: { message: 'Your organization must be verified to use the model.' } },
+    'access_denied',
+    'Studio: Your organization must be verified to use the model.',
+  ],
+  [401, {}, 'authentication_failed', 'Studio API key was rejected'],
+  [429, { error: { message: 'Pay up', type: 'insufficient_quota' } }, 'quota_exceeded', 'Studio: Pay up'],
+  [429, {}, 'rate_limited', 'Studio is temporarily rate limited'],
+  [400, { error: { code: 'moderation_blocked' } }, 'content_refused', 'Studio: moderation_blocked'],
+  [400, { detail: 'Too long' }, 'invalid_request', 'Studio: Too long'],
+  [502, {}, 'provider_unavailable', 'Studio image generation failed'],
+])('a refusal with %i %j has the code that the chat gives it', async (status, body, errorCode, message) => {
+  const provider = await startMediaProviders()
+  provider.answer('POST /task', jsonAnswer(status, body))
+  const answer = await sendKeyed(fetch, { url: `${provider.origin}/task`, headers: {}, json: {} })
+  const fallback = 'image generation failed'
+  const refusal = providerRefusal(ImageGenerationError, { provider: 'Studio', answer, fallback })
+  expect(refusal).toMatchObject({ errorCode, message })
 })
 
 test('an answer without end is stopped, and not asked for again', async () => {

@@ -9,11 +9,12 @@ import {
   type ImageTransport,
 } from '../image/image-generation.ts'
 import { openAIImageSize } from '../image/openai-image.ts'
-import { ImageGenerationError, refusalStatus } from '../media-error.ts'
+import { ImageGenerationError } from '../media-error.ts'
 import { ifNoAnswer, type NoAnswerError } from '../requests/bounded-answer.ts'
 import { downloadResult, httpUrl } from '../requests/download.ts'
 import { endpoint, keyHeaders, sendKeyed, type ProviderAnswer } from '../requests/keyed-request.ts'
 import { namingTask, POLL_INTERVAL_MS } from '../requests/paid-task.ts'
+import { providerRefusal } from '../requests/provider-refusal.ts'
 import { checkedImage, MAX_IMAGE_ANSWER_BYTES, MAX_IMAGE_BYTES } from '../requests/result-checks.ts'
 import { seedreamRequestOptions, type SeedreamRequestOptions } from './seedream-models.ts'
 
@@ -91,12 +92,14 @@ function unanswered({ timedOut }: NoAnswerError) {
 }
 
 function refusal(answer: ProviderAnswer, status: number, error: unknown) {
-  const failure = (message: string) => new ImageGenerationError(message, refusalStatus(status))
-  if (status === 401 || status === 403) return failure('Volcengine Ark credentials were rejected')
-  if (status === 429) return failure('Volcengine Ark image generation is temporarily rate limited')
-  return failure(
-    answer.withoutKeys(trimmedText(asRecord(error).message)) || 'Volcengine Ark image generation failed',
-  )
+  const fallback = 'image generation failed'
+  return providerRefusal(ImageGenerationError, {
+    provider: 'Volcengine Ark',
+    answer,
+    fallback,
+    status,
+    error,
+  })
 }
 
 async function download(

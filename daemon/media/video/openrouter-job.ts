@@ -4,20 +4,21 @@ import { asList, definedOnly } from '#shared/core/record.ts'
 import { videoReferenceModes, type VideoCatalogModel } from '#shared/media/video-models.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
 import { submittedOnce } from '../jobs/submitted-once.ts'
-import { refusalStatus, VideoGenerationError } from '../media-error.ts'
+import { VideoGenerationError } from '../media-error.ts'
 import { openRouterHeaders } from '../openrouter-media.ts'
 import { ifNoAnswer } from '../requests/bounded-answer.ts'
 import { downloadResult, httpUrl, isSameOrigin } from '../requests/download.ts'
 import { endpoint, sendKeyed, type MediaConnection, type ProviderAnswer } from '../requests/keyed-request.ts'
 import { askStatus, namingTask, POLL_INTERVAL_MS, pollTask } from '../requests/paid-task.ts'
+import { providerRefusal } from '../requests/provider-refusal.ts'
 import { checkedVideo, MAX_VIDEO_BYTES } from '../requests/result-checks.ts'
 import type { GeneratedVideo, VideoReferenceFile, VideoRequest } from './video-generation.ts'
 
 const DONE = ['completed', 'succeeded', 'success']
 const FAILED = ['failed', 'failure', 'error', 'expired', 'cancelled']
 const FRAME_TYPES = ['first_frame', 'last_frame']
-const SUBMISSION_FAILED = 'OpenRouter video generation request failed'
-const STATUS_FAILED = 'OpenRouter video status request failed'
+const SUBMISSION_FAILED = 'video generation request failed'
+const STATUS_FAILED = 'video status request failed'
 
 export interface VideoTransport {
   request: typeof fetch
@@ -25,6 +26,8 @@ export interface VideoTransport {
 }
 
 interface Job extends VideoTransport {
+  /** For the messages. */
+  name: string
   source: MediaConnection
   signal: AbortSignal | undefined
   journal: MediaTaskJournal | undefined
@@ -32,11 +35,12 @@ interface Job extends VideoTransport {
 
 /** Submits one job over OpenRouter's video protocol, follows it to its end and downloads the video. */
 export async function runOpenRouterJob(
-  job: Job,
+  given: Omit<Job, 'name'>,
   model: VideoCatalogModel,
   input: VideoRequest,
 ): Promise<GeneratedVideo> {
-  const { source, signal, journal } = job
+  const job = { ...given, name: model.providerName }
+  const { name, source, signal, journal } = job
   const json = await submission(model, input)
   const { id, pollingUrl } = await submittedOnce(journal, signal, (sending) =>
     submit({ ...job, signal: sending }, json),
@@ -45,21 +49,22 @@ export async function runOpenRouterJob(
   const jobUrl = `${endpoint(source.baseUrl, '/videos')}/${encodeURIComponent(id)}`
   const ended = await namingTask(id, signal, () => follow(job, pollingUrl ?? jobUrl))
   if (FAILED.includes(stateOf(ended)))
-    throw new VideoGenerationError(ended.errorText || `OpenRouter video generation ${stateOf(ended)}`)
+    throw new VideoGenerationError(ended.errorText || `${name} video generation ${stateOf(ended)}`)
 
   const { unsigned_urls: unsignedUrls, content_url: contentUrl } = ended.body
   const videoUrl = [...asList(unsignedUrls), contentUrl].map(httpUrl).find(Boolean) ?? `${jobUrl}/content`
   return { ...(await namingTask(id, signal, () => download(job, videoUrl))), requestId: id }
 }
 
-async function submit({ request, source, signal }: Job, json: object) {
+async function submit(job: Job, json: object) {
+  const { name, request, source, signal } = job
   const url = endpoint(source.baseUrl, '/videos')
   const accepted = await sendKeyed(request, { url, headers: openRouterHeaders(source), json }, signal).catch(
-    ifNoAnswer(({ message }) => new VideoGenerationError(`${SUBMISSION_FAILED}: ${message}`)),
+    ifNoAnswer(({ message }) => new VideoGenerationError(`${name} ${SUBMISSION_FAILED}: ${message}`)),
   )
-  if (!accepted.ok) throw refusal(accepted, SUBMISSION_FAILED)
+  if (!accepted.ok) throw refusal(job, accepted, SUBMISSION_FAILED)
   const id = trimmedText(accepted.body.id)
-  if (!id) throw new VideoGenerationError('OpenRouter returned no video job ID')
+  if (!id) throw new VideoGenerationError(`${name} returned no video job ID`)
   return definedOnly({ id, pollingUrl: httpUrl(accepted.body.polling_url) })
 }
 
@@ -107,18 +112,21 @@ function follow(job: Job, url: string) {
   const headers = isSameOrigin(url, source.baseUrl) ? openRouterHeaders(source) : {}
   const check = async () => {
     const answer = await askStatus(request, { url, headers, retryMs: pollIntervalMs }, signal).catch(
-      ifNoAnswer(() => new VideoGenerationError(STATUS_FAILED)),
+      ifNoAnswer(() => new VideoGenerationError(`${job.name} ${STATUS_FAILED}`)),
     )
-    if (!answer.ok) throw refusal(answer, STATUS_FAILED)
+    if (!answer.ok) throw refusal(job, answer, STATUS_FAILED)
     return [...DONE, ...FAILED].includes(stateOf(answer)) ? answer : undefined
   }
   return pollTask(check, pollIntervalMs, signal)
 }
 
-async function download({ request, source, signal, pollIntervalMs = POLL_INTERVAL_MS }: Job, url: string) {
+async function download(
+  { name, request, source, signal, pollIntervalMs = POLL_INTERVAL_MS }: Job,
+  url: string,
+) {
   const keyed = { baseUrl: source.baseUrl, headers: openRouterHeaders(source) }
   const failed = (why: string | number, status?: number) =>
-    new VideoGenerationError(`OpenRouter video download failed (${why})`, status)
+    new VideoGenerationError(`${name} video download failed (${why})`, status)
   const { ok, status, bytes } = await downloadResult(
     request,
     { url, keyed, maxBytes: MAX_VIDEO_BYTES, retryMs: pollIntervalMs },
@@ -132,9 +140,6 @@ function stateOf({ body }: ProviderAnswer) {
   return trimmedText(body.status).toLowerCase()
 }
 
-function refusal({ status, errorText }: ProviderAnswer, fallback: string) {
-  const failure = (message: string) => new VideoGenerationError(message, refusalStatus(status))
-  if (status === 401 || status === 403) return failure('OpenRouter credentials were rejected')
-  if (status === 429) return failure('OpenRouter video generation is temporarily rate limited')
-  return failure(errorText || fallback)
+function refusal({ name: provider }: Job, answer: ProviderAnswer, fallback: string) {
+  return providerRefusal(VideoGenerationError, { provider, answer, fallback })
 }

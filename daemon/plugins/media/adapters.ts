@@ -3,6 +3,7 @@ import { join, sep } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { PLUGIN_MEDIA_ADAPTER_MAX_BYTES, type PluginMediaKind } from '#shared/plugins/manifest/index.ts'
+import type { MediaError } from '../../media/media-error.ts'
 import type { AdapterNetwork } from './network/index.ts'
 import type { MediaInputFiles } from './network/input-files.ts'
 import { providerName, type MediaProviderItem } from './provider-items.ts'
@@ -11,7 +12,7 @@ import { runMediaAdapter, type MediaAdapterCall } from './sandbox/index.ts'
 const ERROR_MAX_CHARACTERS = 1000
 
 /** The error of one kind of media. Without a status it is a 502. */
-export type FailureClass = new (message: string, statusCode?: number, options?: ErrorOptions) => Error
+export type FailureClass = new (message: string, statusCode?: number, options?: ErrorOptions) => MediaError
 
 export interface AdapterStep extends Omit<MediaAdapterCall, 'source' | 'file' | 'log'> {
   /** For an adapter that can't be read. */

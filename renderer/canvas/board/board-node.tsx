@@ -3,7 +3,8 @@ import { createContext, memo, use, type ComponentType } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
 import type { CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
-import { retiredProviderMessage } from '../../client/api-error.ts'
+import { jobErrorText } from '../../client/api-error.ts'
+import { agentErrorSettings } from '../../navigation/agent-error-settings.ts'
 import { useAssetLookupById } from '../../ui/images/project-assets.tsx'
 import { DocumentNode } from '../documents/document-node.tsx'
 import type { EditorNode } from '../model/editor-node.ts'
@@ -104,7 +105,7 @@ function nodeControls(session: BoardSession, { id, type }: EditorNode): Omit<Nod
   const running = job?.status === 'running'
 
   // One that succeeded has an error when its output lacks a part.
-  const jobError = !running && job?.error ? retiredProviderMessage(job.error) : undefined
+  const jobError = job && !running ? jobErrorText(job) : undefined
   const onNode = () => {} // the commands show their failures on the node
   return {
     boardId: session.boardId,
@@ -112,6 +113,7 @@ function nodeControls(session: BoardSession, { id, type }: EditorNode): Omit<Nod
     busy: session.isBusy(id) || (session.waitsForUpload(id) && TAKES_UPLOADS.includes(type)),
     // The request is the later event: an older job's failure must not hide why a new one didn't start.
     error: nodeErrors.get(id) ?? jobError,
+    errorSettings: nodeErrors.has(id) || !jobError ? undefined : agentErrorSettings({ code: job?.errorCode }),
     uploading: uploading.has(id),
     onCancel: running ? () => void cancelGeneration(session, id) : undefined,
     change: (patch) => changeNodeData(session, id, patch),

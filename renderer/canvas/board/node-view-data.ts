@@ -154,8 +154,8 @@ function viewDataOfType(node: EditorNode, scene: NodeScene, controls: NodeContro
   }
 }
 
-function runState({ generating, busy, error, onCancel }: RunState): RunState {
-  return { generating, busy, error, onCancel }
+function runState({ generating, busy, error, errorSettings, onCancel }: RunState): RunState {
+  return { generating, busy, error, errorSettings, onCancel }
 }
 
 function generationRuntime(

@@ -3,6 +3,7 @@ import type { PluginParamValue, PluginCanvasNode } from '#shared/canvas/canvas-p
 import type { CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { MediaKind } from '#shared/media/media-files.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { SettingsSection } from '../../navigation/hash-routes.ts'
 import type { CanvasCatalogs } from './catalogs.ts'
 import type { EditorData, TextEffort } from './editor-node.ts'
 
@@ -82,6 +83,8 @@ export interface RunState {
   /** Generating, or about to: every control of the node is disabled. */
   busy: boolean
   error?: string
+  /** The settings in which the error's cause can be mended. */
+  errorSettings?: SettingsSection
   /** Present only while a job runs. */
   onCancel?: () => void
 }

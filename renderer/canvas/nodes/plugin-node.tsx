@@ -53,7 +53,7 @@ export function PluginNode({ data, selected }: NodeViewProps<'plugin'>) {
           <NodePort type="source" id="out" />
         </div>
         {!definition && <p className="canvas-composer-note">{t('assetCanvas.plugin.off')}</p>}
-        <ComposerAlert>{runtime.error}</ComposerAlert>
+        <ComposerAlert settings={runtime.errorSettings}>{runtime.error}</ComposerAlert>
       </div>
       {data.panelOpen && definition && <PluginPanel data={data} definition={definition} />}
     </>

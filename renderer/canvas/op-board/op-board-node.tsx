@@ -3,7 +3,7 @@ import { useStore } from 'zustand'
 import type { CanvasNodeVersion } from '#shared/canvas/api.ts'
 import { isResizableCanvasNodeType, RESIZABLE_CANVAS_NODE_SIZES } from '#shared/canvas/canvas-node-layout.ts'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
-import { retiredProviderMessage } from '../../client/api-error.ts'
+import { jobErrorText } from '../../client/api-error.ts'
 import { t } from '../../i18n/translate.ts'
 import { BoardNode, BoardSessionContext, type BoardNodeProps } from '../board/board-node.tsx'
 import { finishRename } from '../board/commands/nodes.ts'
@@ -60,7 +60,7 @@ function runStatus({ state }: OpBoardSession, { id, type }: EditorNode): NodeDet
     ? {
         label: t('assetCanvas.failed'),
         tone: 'danger',
-        detail: job.error && retiredProviderMessage(job.error),
+        detail: jobErrorText(job),
       }
     : undefined
 }

@@ -1,10 +1,10 @@
 import { use, useState } from 'react'
-import type { AgentError, AgentErrorCode } from '#shared/agent/agent-error.ts'
-import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { AgentError } from '#shared/agent/agent-error.ts'
 import { agentErrorReport, agentErrorText } from '../../i18n/agent-error.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
-import { settingsRoute, type SettingsSection } from '../../navigation/hash-routes.ts'
+import { agentErrorSettings } from '../../navigation/agent-error-settings.ts'
+import { settingsRoute } from '../../navigation/hash-routes.ts'
 import { useCopied } from '../../ui/behavior/use-copied.ts'
 import { RefreshIcon, WarningIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
@@ -21,7 +21,7 @@ export function AgentErrorCard({ error }: { error: AgentError }) {
   const report = agentErrorReport(error)
   const { title, message } = agentErrorText(error)
   const rawMessage = error.code ? undefined : error.message.replace(/\s+/g, ' ').trim()
-  const section = agentErrorSettingsSection(error)
+  const section = agentErrorSettings(error)
   return (
     <div className="agent-error" role="group" aria-label={title}>
       <strong className="agent-error-title">
@@ -82,28 +82,4 @@ function LimitResumeRow({ offer }: { offer: NonNullable<ErrorOffers['limitResume
       <Switch size="sm" checked={armed} label={t('timeline.limitResume.label')} onChange={offer.onChange} />
     </div>
   )
-}
-
-const NETWORK_ERROR_CODES: AgentErrorCode[] = [
-  'dns_error',
-  'connection_refused',
-  'connection_reset',
-  'timeout',
-  'tls_error',
-  'network_error',
-]
-
-const PROVIDER_ERROR_CODES: AgentErrorCode[] = [
-  'model_not_configured',
-  'model_unavailable',
-  'authentication_failed',
-  'sign_in_expired',
-]
-
-/** The settings in which the cause can be mended. */
-function agentErrorSettingsSection({ code, diagnostics }: AgentError): SettingsSection | undefined {
-  if (code === 'runtime_incompatible' || code === 'runtime_probe_failed') return 'agents'
-  if (code === 'authentication_failed' && isAgentRuntimeId(diagnostics?.provider)) return 'agents'
-  if (code && PROVIDER_ERROR_CODES.includes(code)) return 'providers'
-  return code && NETWORK_ERROR_CODES.includes(code) ? 'network' : undefined
 }

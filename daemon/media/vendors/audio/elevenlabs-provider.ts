@@ -19,6 +19,7 @@ import { validateAudioOutputFormat } from '../../audio/audio-options.ts'
 import { AudioGenerationError, refusalStatus } from '../../media-error.ts'
 import { AnswerTooLargeError, ifNoAnswer } from '../../requests/bounded-answer.ts'
 import { sendKeyed, type KeyedRequest, type ProviderAnswer } from '../../requests/keyed-request.ts'
+import { withRefusalCode } from '../../requests/provider-refusal.ts'
 import { ELEVENLABS_MODELS } from './elevenlabs-models.ts'
 import { generationRequest, languageCode } from './elevenlabs-requests.ts'
 
@@ -154,8 +155,9 @@ function elevenLabsError(answer: ProviderAnswer) {
     (text) => typeof text === 'string',
   )
   const message = answer.withoutKeys(given ?? `ElevenLabs request failed (${answer.status})`)
-  return new AudioGenerationError(
+  const failure = new AudioGenerationError(
     `ElevenLabs: ${message.slice(0, MAX_DETAIL_LENGTH)}`,
     refusalStatus(answer.status),
   )
+  return withRefusalCode(failure, answer.bytes.toString(), answer.status)
 }

@@ -21,10 +21,13 @@ export const MESHY: Model3DVendor = {
   refusal(answer, { fallback }) {
     const { ok, status } = answer
     if (ok) return undefined
-    if (status === 401 || status === 403) return new Model3DGenerationError('Meshy API key was rejected', 503)
-    if (status === 429) return new Model3DGenerationError('Meshy is temporarily rate limited', 429)
+    const sentence = answer.withoutKeys(trimmedText(answer.body.message))
+    if (!sentence && (status === 401 || status === 403))
+      return new Model3DGenerationError('Meshy API key was rejected', 503)
+    if (!sentence && status === 429)
+      return new Model3DGenerationError('Meshy is temporarily rate limited', 429)
     const Failure = status === 404 || status === 410 ? MeshyNotFoundError : Model3DGenerationError
-    const text = answer.withoutKeys(trimmedText(answer.body.message)) || fallback
+    const text = sentence || fallback
     return new Failure(`Meshy ${status}: ${text}`, refusalStatus(status))
   },
   unanswered: ({ message }) => new Model3DGenerationError(`Could not reach Meshy (${message})`),

@@ -8,6 +8,7 @@ import { ifNoAnswer, type NoAnswerError } from '../../requests/bounded-answer.ts
 import { downloadResult } from '../../requests/download.ts'
 import { sendKeyed, type KeyedRequest, type ProviderAnswer } from '../../requests/keyed-request.ts'
 import { namingTask, pollTask, untilAnswered } from '../../requests/paid-task.ts'
+import { withRefusalCode } from '../../requests/provider-refusal.ts'
 import { pause } from '../../requests/throttle.ts'
 
 /** For one API request, sending its body included. A download has no limit of its own. */
@@ -142,7 +143,7 @@ export class VendorRun {
     const { vendor } = this.#options
     const answer = await sent.catch(ifNoAnswer((error) => vendor.unanswered(error, call)))
     const refusal = vendor.refusal(answer, call)
-    if (refusal) throw refusal
+    if (refusal) throw withRefusalCode(refusal, answer.bytes.toString(), answer.status)
     return answer
   }
 }

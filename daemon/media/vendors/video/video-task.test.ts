@@ -141,7 +141,7 @@ test.each<[string, Answer[], string]>([
     "502 Volcengine Ark: The provider's address leads to another one. Check its Base URL in Settings → Providers.",
   ],
   [SUBMIT, [{ id: 7 }], '502 Volcengine Ark returned no video task ID'],
-  [STATUS, [403], `503 Volcengine Ark credentials were rejected${NAMES_TASK}`],
+  [STATUS, [403], `503 Volcengine Ark API key was rejected${NAMES_TASK}`],
   [STATUS, [{ status: 'Expired' }], '400 Volcengine Ark video generation expired'],
   [STATUS, [{ status: 'failed', error: { code: VENDOR_KEY } }], '400 [redacted]'],
   [STATUS, [{ status: 'SUCCEEDED' }], `502 Volcengine Ark completed without a video URL${NAMES_TASK}`],

@@ -3,7 +3,7 @@ import { asRecord } from '#shared/core/record.ts'
 import type { VideoCatalogModel } from '#shared/media/video-models.ts'
 import type { MediaTaskJournal } from '../../jobs/media-task-journal/index.ts'
 import { submittedOnce } from '../../jobs/submitted-once.ts'
-import { refusalStatus, VideoGenerationError } from '../../media-error.ts'
+import { VideoGenerationError } from '../../media-error.ts'
 import { ifNoAnswer } from '../../requests/bounded-answer.ts'
 import { downloadResult, httpUrl } from '../../requests/download.ts'
 import {
@@ -20,6 +20,7 @@ import {
   pollTask,
   untilAnswered,
 } from '../../requests/paid-task.ts'
+import { providerRefusal } from '../../requests/provider-refusal.ts'
 import { checkedVideo, MAX_VIDEO_BYTES } from '../../requests/result-checks.ts'
 import type { VideoTransport } from '../../video/openrouter-job.ts'
 import type { GeneratedVideo, VideoRequest } from '../../video/video-generation.ts'
@@ -121,13 +122,8 @@ async function download(job: VideoJob, url: string | undefined) {
 
 async function accepted({ connection: { name } }: VideoJob, sent: Promise<ProviderAnswer>, fallback: string) {
   const answer = await sent.catch(ifNoAnswer(() => new VideoGenerationError(`Could not reach ${name}`)))
-  const { ok, status, body } = answer
-  if (ok) return answer
-  const failure = (message: string) => new VideoGenerationError(message, refusalStatus(status))
-  if (status === 401 || status === 403) throw failure(`${name} credentials were rejected`)
-  if (status === 429) throw failure(`${name} video generation is temporarily rate limited`)
-  const detail = answer.withoutKeys(errorDetail(body.error) || trimmedText(body.message))
-  throw failure(detail ? `${name}: ${detail}` : `${name} ${fallback}`)
+  if (answer.ok) return answer
+  throw providerRefusal(VideoGenerationError, { provider: name, answer, fallback })
 }
 
 function errorDetail(error: unknown) {

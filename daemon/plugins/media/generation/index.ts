@@ -9,6 +9,7 @@ import {
 } from '../../../media/jobs/media-task-journal/index.ts'
 import { NoAnswerError } from '../../../media/requests/bounded-answer.ts'
 import { namingTask } from '../../../media/requests/paid-task.ts'
+import { withRefusalCode } from '../../../media/requests/provider-refusal.ts'
 import { pause } from '../../../media/requests/throttle.ts'
 import type { FailureClass, MediaAdapters } from '../adapters.ts'
 import type { AdapterNetwork } from '../network/index.ts'
@@ -289,7 +290,7 @@ class Generation {
 
   #refusal(reason: string) {
     this.#isRefused = true
-    return new this.#request.Failure(`${this.#name}: ${reason}`)
+    return withRefusalCode(new this.#request.Failure(`${this.#name}: ${reason}`), reason)
   }
 
   /** Only a task that nobody will take up again is cancelled. */

@@ -1,7 +1,7 @@
 import { canvasNodeRuns, canvasTextKey, canvasUpstreamKeys } from '#shared/canvas/canvas-chains.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import '../../nodes/media/texts.ts'
-import { errorText, retiredProviderMessage } from '../../../client/api-error.ts'
+import { errorText, jobErrorText } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
 import { readStored, writeStored } from '../../../local-storage.ts'
 import { isWindowClosing } from '../../../shell/window/close-guard.ts'
@@ -115,7 +115,7 @@ async function runNode(session: BoardSession, { id, type }: AssetCanvasNode, sig
   if (started.reused === 'output') return false
   const job = await jobEnd(session, id, signal)
   if (job?.status !== 'succeeded')
-    throw new Error(retiredProviderMessage(job?.error ?? t('assetCanvas.groupGenerationFailed')))
+    throw new Error((job && jobErrorText(job)) ?? t('assetCanvas.groupGenerationFailed'))
   await session.sync.refresh() // brings its output in before the nodes that read it are saved
   return true
 }

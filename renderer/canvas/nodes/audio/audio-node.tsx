@@ -78,7 +78,7 @@ function AudioPanel({ data, settingsOpen, onSettingsOpen }: AudioPanelProps) {
         onSubmit={isReady ? runtime.onGenerate : undefined}
       />
       <ComposerAlert tone="warning">{warning}</ComposerAlert>
-      <ComposerAlert>{runtime.error}</ComposerAlert>
+      <ComposerAlert settings={runtime.errorSettings}>{runtime.error}</ComposerAlert>
       <ComposerControls
         busy={busy}
         action={<GenerateButton kind="audio" assetId={data.assetId} runtime={runtime} disabled={!isReady} />}

@@ -1,6 +1,7 @@
 import { useNodeId } from '@xyflow/react'
 import { use, useEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { t } from '../../../i18n/translate.ts'
+import { settingsRoute, type SettingsSection } from '../../../navigation/hash-routes.ts'
 import { MaximizeIcon, PickIcon, SendIcon, SpinnerIcon, StopIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
@@ -132,11 +133,19 @@ export function ComposerControls({ busy, action, children }: ComposerControlsPro
   )
 }
 
-export function ComposerAlert({ tone, children }: { tone?: 'warning'; children: string | undefined }) {
+interface ComposerAlertProps {
+  tone?: 'warning'
+  /** The settings in which its cause can be mended. */
+  settings?: SettingsSection
+  children: string | undefined
+}
+
+export function ComposerAlert({ tone, settings, children }: ComposerAlertProps) {
   return (
     children && (
       <p className={classes('canvas-composer-alert nowheel', tone && `is-${tone}`)} role="alert">
         {children}
+        {settings && <a href={settingsRoute(settings)}>{t('assetCanvas.openSettings')}</a>}
       </p>
     )
   )

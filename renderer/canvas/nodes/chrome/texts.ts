@@ -2,6 +2,7 @@ import { addTexts } from '../../../i18n/dictionaries.ts'
 
 addTexts({
   assetCanvas: {
+    openSettings: ['Open Settings', '打开设置'],
     stale: ['Outdated', '已过时'],
     staleHint: [
       'An input changed after this was generated. Click to regenerate.',

@@ -69,7 +69,7 @@ function ImagePanel({ data }: { data: NodeViewData<'image'> }) {
         onChange={(prompt) => onChange({ prompt })}
         onSubmit={isReady ? runtime.onGenerate : undefined}
       />
-      <ComposerAlert>{runtime.error}</ComposerAlert>
+      <ComposerAlert settings={runtime.errorSettings}>{runtime.error}</ComposerAlert>
       {lacksReferences(model, data) && (
         <p className="canvas-composer-note" role="status">
           {t('assetCanvas.imageReferencesRequired', { count: model?.minReferenceImages })}
@@ -155,7 +155,7 @@ export function BackgroundRemovalNode({ data, selected }: NodeViewProps<'image'>
       runtime={runtime}
     >
       <ReferenceSlots runtime={runtime} />
-      <ComposerAlert>{runtime.error}</ComposerAlert>
+      <ComposerAlert settings={runtime.errorSettings}>{runtime.error}</ComposerAlert>
       <ComposerControls
         busy={runtime.busy}
         action={<GenerateButton kind="image" assetId={data.assetId} runtime={runtime} disabled={!isReady} />}

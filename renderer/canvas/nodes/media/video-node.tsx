@@ -82,7 +82,7 @@ function VideoPanel({ model, data }: { model: VideoCatalogModel | undefined; dat
         onSubmit={isReady ? runtime.onGenerate : undefined}
       />
       <ComposerAlert tone="warning">{problem}</ComposerAlert>
-      <ComposerAlert>{runtime.error}</ComposerAlert>
+      <ComposerAlert settings={runtime.errorSettings}>{runtime.error}</ComposerAlert>
       <ComposerControls
         busy={busy}
         action={<GenerateButton kind="video" assetId={data.assetId} runtime={runtime} disabled={!isReady} />}

@@ -48,7 +48,7 @@ function AnimationPanel({ data }: { data: NodeViewData<'animate-3d'> }) {
   return (
     <>
       <ReferenceSlots large runtime={runtime} />
-      <ComposerAlert>{runtime.error}</ComposerAlert>
+      <ComposerAlert settings={runtime.errorSettings}>{runtime.error}</ComposerAlert>
       <ComposerControls
         busy={runtime.busy}
         action={

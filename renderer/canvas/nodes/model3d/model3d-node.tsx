@@ -79,7 +79,7 @@ function Model3DPanel({ data }: { data: Data }) {
           onSubmit={isReady ? runtime.onGenerate : undefined}
         />
       )}
-      <ComposerAlert>{runtime.error}</ComposerAlert>
+      <ComposerAlert settings={runtime.errorSettings}>{runtime.error}</ComposerAlert>
       <ComposerControls
         busy={busy}
         action={<GenerateButton kind="model" assetId={data.assetId} runtime={runtime} disabled={!isReady} />}
