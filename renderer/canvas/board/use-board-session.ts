@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { isWindowClosing, useWindowClosing } from '../../shell/window/close-guard.ts'
+import { startCanvasRefreshLoop } from '../client/canvas-stream.ts'
 import { toBoardNode } from '../rules/board-form.ts'
 import type { BoardProps } from './board-props.ts'
 import { followJobs } from './commands/jobs.ts'
@@ -33,6 +34,7 @@ export function useBoardSession<Session extends BoardSession>(
   useLayoutEffect(() => session.setInputs(inputs, settled))
 
   const isReady = useStore(session.store, ({ status }) => status === 'ready')
+  const hasFailed = useStore(session.store, ({ status }) => status === 'error')
   const isLive = !useWindowClosing() && isReady
 
   useEffect(() => {
@@ -41,6 +43,14 @@ export function useBoardSession<Session extends BoardSession>(
     void session.load(loading.signal)
     return () => loading.abort()
   }, [session])
+  useEffect(() => {
+    if (!hasFailed) return
+    let isFirst = true // the loop also runs at its start
+    return startCanvasRefreshLoop(session.projectId, 'board', async () => {
+      if (!isFirst) await session.load()
+      isFirst = false
+    })
+  }, [session, hasFailed])
   useEffect(
     () => () => {
       session.state.folderQuestion?.answer()

@@ -50,7 +50,7 @@ export class CanvasTableStore {
   readonly sessions = new Map<string, TableSession>()
   generations: GenerationStates<CanvasTable>
   saving = false
-  /** Why the last flush failed. It stops autosave until the next change. */
+  /** Why the last flush failed. Until the next change, it is repeated only when the service has something to tell. */
   error: string | undefined
   readFailed = false
   /** Rises with every change. */

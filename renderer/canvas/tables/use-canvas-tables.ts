@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import { isWindowClosing, useWindowClosing } from '../../shell/window/close-guard.ts'
+import { startCanvasRefreshLoop } from '../client/canvas-stream.ts'
 import type { TableActions } from '../model/workspace-actions.ts'
 import { isDirty } from './table-session.ts'
 import { CanvasTableStore, type TableListing } from './table-store.ts'
@@ -30,6 +31,11 @@ export function useCanvasTables(projectId: string, listing: TableListing | undef
     if (sessions.some((session) => !session.conflict && session.issue === undefined && isDirty(session)))
       return later(AUTOSAVE_DELAY, () => store.flush())
   }, [store, changes, closing])
+  useEffect(() => {
+    // The service may be back.
+    if (store.error !== undefined && !closing)
+      return startCanvasRefreshLoop(projectId, 'workspace', () => store.flush())
+  }, [store, projectId, store.error, closing])
   useEffect(() => {
     // Also fired when the page is reloaded or closed.
     document.addEventListener('visibilitychange', store.writeDrafts)

@@ -180,6 +180,15 @@ test.for([
   await expect.poll(() => nodeOf('a').getByRole('textbox').inputValue()).toBe(kept)
 })
 
+test('a board that couldn’t be opened opens once its file is mended', async () => {
+  const { page, nodeOf, write } = await openCanvasWindow(app, { nodes: [note('a', 'The fox')] })
+  await write('boards/main.json', '{ "nodes": ')
+  await page.reload()
+  await page.getByText('Couldn’t open this board').waitFor()
+  await write('boards/main.json', boardFile([note('a', 'The owl')]))
+  await expect.poll(() => nodeOf('a').getByRole('textbox').inputValue()).toBe('The owl')
+})
+
 test('unsaved work that can’t be restored is kept until it is copied or discarded', async () => {
   const { page, project, surface, nodeOf, read, write, path } = await openCanvasWindow(app, {
     nodes: [note('a', 'The fox')],

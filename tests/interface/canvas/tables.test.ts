@@ -27,6 +27,7 @@ async function openSpreadsheet(table: CanvasTable) {
     },
     importCsv: (buffer: Buffer) =>
       sheet.locator('input[type=file]').setInputFiles({ name: 'foes.csv', mimeType: 'text/csv', buffer }),
+    write: files.write,
     /** The saved rows, as "a,b|c,d". */
     saved: async () => {
       const csv = serializeDelimitedTable(JSON.parse(await files.read('tables/items.json')), ',')
@@ -34,6 +35,20 @@ async function openSpreadsheet(table: CanvasTable) {
     },
   }
 }
+
+test('a change that couldn’t be saved is saved once the service answers again', async () => {
+  const { page, sheet, saved, write } = await openSpreadsheet(filledTable(2, 2))
+  const route = /\/canvas\/tables\//
+  await page.route(route, (request) =>
+    request.request().method() === 'PUT' ? request.abort() : request.fallback(),
+  )
+  await sheet.getByRole('gridcell', { name: '1.1', exact: true }).click()
+  await page.keyboard.type('Fox\n')
+  await page.getByText('Your tables could not be saved.').first().waitFor()
+  await page.unroute(route)
+  await write('documents/new.md', 'The service tells of changes again')
+  await expect.poll(saved).toContain('Fox')
+})
 
 test('a CSV is imported, edited and exported the same', async () => {
   const csv = '\uFEFFName,Says,HP\r\nBat,"Eek, ""eek""",3\r\n蛾,"Two\nlines",007\r\n,=1+1,'
