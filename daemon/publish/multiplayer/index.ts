@@ -1,5 +1,6 @@
 import type { FastifyBaseLogger } from 'fastify'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { sameMultiplayerConfig } from '../../../packages/game-sdk/src/manifest.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { GameSdk, Multiplayer } from '../../tools/agent-tools/game-service-tools.ts'
 import { LocalMultiplayerRuntime } from './local-multiplayer.ts'
@@ -31,7 +32,7 @@ export function createMultiplayerServices({ log, port }: Needs) {
     const declared = await readWorkspaceMultiplayer(project)
     if (!declared) return
     const restored = await localMultiplayer.restore(project.id, declared, await gameRulesFile(project))
-    if (restored && restored.serverUrl !== declared.serverUrl)
+    if (restored && !sameMultiplayerConfig(restored, declared))
       await moveWorkspaceMultiplayer(project, declared, restored)
   }
 

@@ -125,7 +125,7 @@ test('rules that get hold of Node’s modules still write no file, start no prog
 test('restore leaves alone what it did not make, and what the rules no longer fit', async () => {
   const runtime = startRuntime()
   const made = await runtime.configure('game', 'custom', {}, await rulesFile(realtime()))
-  expect(await runtime.restore('other', made)).toBeUndefined()
+  expect(await runtime.restore('game', { ...made, serverUrl: 'https://rooms.example' })).toBeUndefined()
   expect(await runtime.restore('game', { ...made, deploymentId: 'cloud-1' })).toBeUndefined()
   expect(await runtime.restore('game', { ...made, adapterId: 'custom' })).toBeUndefined()
   expect(await runtime.restore('game', made, await rulesFile(realtime('playerView() {}')))).toBeUndefined()

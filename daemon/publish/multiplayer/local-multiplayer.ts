@@ -7,6 +7,7 @@ import {
 } from '../../../packages/game-sdk/src/define-game.ts'
 import {
   HOST_ADAPTER_ID,
+  isLoopbackUrl,
   LOCKSTEP_ADAPTER_ID,
   MULTIPLAYER_MAX_CLIENTS,
   OWNER_ADAPTER_ID,
@@ -94,15 +95,18 @@ export class LocalMultiplayerRuntime {
     return deployment
   }
 
-  /** Registers a deployment of an earlier run again. `undefined` when it isn't ours, or the rules no longer fit it. */
+  /**
+   * Registers a deployment of an earlier run again, for a copy of the game under the copy's own id. `undefined` when it
+   * wasn't made here or on another computer in this way, or when the rules no longer fit it.
+   */
   async restore(
     gameId: string,
     saved: MultiplayerManifestConfig,
     rulesFile?: string,
   ): Promise<MultiplayerManifestConfig | undefined> {
-    const { adapterId, deploymentId, maxClients, roomPolicy } = saved
+    const { adapterId, deploymentId, maxClients, roomPolicy, serverUrl } = saved
     if (
-      saved.gameId !== gameId ||
+      !isLoopbackUrl(serverUrl) ||
       !deploymentId.startsWith('local-') ||
       !LOCAL_ADAPTER_IDS.includes(adapterId)
     )
@@ -112,7 +116,8 @@ export class LocalMultiplayerRuntime {
     const tickMs = adapterId === OWNER_ADAPTER_ID ? saved.tickMs : undefined
     const options = { maxClients, dropIn: roomPolicy === 'drop-in', lockstep, tickMs }
     const restored = await this.configure(gameId, asked, options, rulesFile)
-    return sameMultiplayerConfig(restored, { ...saved, serverUrl: restored.serverUrl }) ? restored : undefined
+    const expected = { ...saved, gameId, serverUrl: restored.serverUrl }
+    return sameMultiplayerConfig(restored, expected) ? restored : undefined
   }
 
   async gameServices(gameId: string): Promise<LocalGameServices> {

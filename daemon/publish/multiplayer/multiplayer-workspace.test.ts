@@ -110,6 +110,26 @@ test('after a restart the local addresses move, and all else in the files stays'
   expect(await json(MANIFEST)).toEqual({ ...edited, cloud: moved })
 })
 
+test('a copied game gets rooms, saves and leaderboards of its own', async () => {
+  const { project, services, json, setUpRooms } = await setUp()
+  const deployment = await setUpRooms()
+  const here = startServices()
+  await here.restoreLocalMultiplayer({ ...project, id: 'copy' })
+  const serverUrl = await here.localMultiplayer.ensureService()
+  const multiplayer = { ...deployment, gameId: 'copy', serverUrl }
+  const cloud = { serverUrl: `${serverUrl}/`, gameId: 'copy' }
+  expect(await json('multiplayer.json')).toEqual({ multiplayer })
+  expect(await json(MANIFEST)).toEqual({
+    ...services,
+    version: 1,
+    multiplayer,
+    account: { issuer: serverUrl },
+    cloud,
+  })
+  const registered = await fetch(`${serverUrl}/v1/games/copy/deployments/${deployment.deploymentId}`)
+  expect(await registered.json()).toEqual(multiplayer)
+})
+
 test.each([
   { manifest: '[]', error: 'This project does not have a supported Web Game manifest.' },
   { manifest: '{', error: /JSON/ },

@@ -66,7 +66,7 @@ export async function readWorkspaceMultiplayer(game: Game): Promise<MultiplayerM
   return isDeployment(declared) ? declared : undefined
 }
 
-/** Replaces a deployment in the files that still declare it. */
+/** Replaces a deployment in the files that still declare it. Saves and leaderboards under the game's id move with it. */
 export async function moveWorkspaceMultiplayer(
   game: Game,
   previous: MultiplayerManifestConfig,
@@ -75,8 +75,10 @@ export async function moveWorkspaceMultiplayer(
   const root = await gameFolder(game)
   for (const path of [DECLARATION_PATH, PATHS.manifestPath]) {
     const file = await readObject(root, path)
-    if (isDeployment(file?.multiplayer) && sameMultiplayerConfig(file.multiplayer, previous))
-      await writeGameJson(root, path, { ...file, multiplayer: next })
+    if (!isDeployment(file?.multiplayer) || !sameMultiplayerConfig(file.multiplayer, previous)) continue
+    const movesCloud = hasLocalCloud(file) && asRecord(file.cloud).gameId === previous.gameId
+    const cloud = movesCloud && { cloud: { ...asRecord(file.cloud), gameId: next.gameId } }
+    await writeGameJson(root, path, { ...file, multiplayer: next, ...cloud })
   }
 }
 
