@@ -145,8 +145,9 @@ export class PublishingService {
 
   #assertCanBuild(project: ProjectRecord) {
     this.#assertAgentIdle(project)
-    if (this.isPublishing(project.id)) throw new PublishError('Project is already being published')
-    if (this.isWorking(project.id)) throw new PublishError('The web build is already being exported')
+    if (this.isPublishing(project.id)) throw alreadyPublishing()
+    if (this.isWorking(project.id))
+      throw withCode('export_running', new PublishError('The web build is already being exported'))
   }
 
   #assertAgentIdle({ id }: ProjectRecord) {
@@ -165,8 +166,9 @@ export class PublishingService {
         'agent_busy_publishing',
         new PublishError('Wait for the agent to finish before publishing'),
       )
-    if (this.isPublishing(id)) throw new PublishError('Project is already being published')
-    if (this.isWorking(id)) throw new PublishError('Wait for the web build to finish before publishing')
+    if (this.isPublishing(id)) throw alreadyPublishing()
+    if (this.isWorking(id))
+      throw withCode('export_running', new PublishError('Wait for the web build to finish before publishing'))
   }
 
   async #buildAndUpload(
@@ -213,4 +215,8 @@ export class PublishingService {
       tell = undefined
     }
   }
+}
+
+function alreadyPublishing() {
+  return withCode('publish_running', new PublishError('Project is already being published'))
 }

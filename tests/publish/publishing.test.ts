@@ -148,7 +148,10 @@ test('rooms on this computer are registered with the game service under the game
   ]
   for (const [reply, error] of faults) {
     rooms.script(/POST/, reply)
-    expect(await tryPublish(service, id)).toEqual({ status: 502, error: expect.stringContaining(error) })
+    expect(await tryPublish(service, id)).toMatchObject({
+      status: 502,
+      error: expect.stringContaining(error),
+    })
   }
   await publishGame(service, id, signedIn)
   expect(rooms.take().at(-1)).toEqual({
@@ -167,7 +170,7 @@ test('rooms on this computer are registered with the game service under the game
   const other = await addGame(service)
   expect(
     await tryPublish(service, other.id, { ...signedIn, multiplayer: { ...registered, maxClients: 3 } }),
-  ).toEqual({
+  ).toMatchObject({
     status: 409,
     error: 'Multiplayer deployment check failed: The registered deployment does not match.',
   })
@@ -336,11 +339,11 @@ test('a project builds once at a time, and a build ends with its client or its p
 
   const exporting = exportBuild()
   await expect.poll(buildPid).toBeGreaterThan(0)
-  expect(await publish()).toEqual({
+  expect(await publish()).toMatchObject({
     status: 409,
     error: 'Wait for the web build to finish before publishing',
   })
-  expect(await outcome(exportBuild())).toEqual({
+  expect(await outcome(exportBuild())).toMatchObject({
     status: 409,
     error: 'The web build is already being exported',
   })
@@ -364,7 +367,7 @@ test('a project builds once at a time, and a build ends with its client or its p
   const publishing = publish()
   await expect.poll(buildPid).toBeGreaterThan(0)
   for (const refused of [await publish(), await outcome(exportBuild())])
-    expect(refused).toEqual({ status: 409, error: 'Project is already being published' })
+    expect(refused).toMatchObject({ status: 409, error: 'Project is already being published' })
   const pid = await buildPid()
   await service.call('DELETE /projects/:projectId', { params: { projectId: id } })
   expect(await publishing).toMatchObject({ status: 409, error: 'The project was removed' })

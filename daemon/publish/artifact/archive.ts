@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFile, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { PUBLISH_GAME_COVER_PATH } from '#shared/publish/publish-v1.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
 import { mapConcurrent } from '../../core/map-concurrent.ts'
@@ -51,7 +52,11 @@ export async function createGameArchive(source: string, options: GameArchiveOpti
   const { dataDirectory, cover, maxBytes, media } = options
   const files = await filesIn(source)
   if (cover && files.includes(PUBLISH_GAME_COVER_PATH))
-    throw new PublishError(`Publish output uses reserved path: ${PUBLISH_GAME_COVER_PATH}`)
+    throw withCode(
+      'publish_path_reserved',
+      new PublishError(`Publish output uses reserved path: ${PUBLISH_GAME_COVER_PATH}`),
+      { path: PUBLISH_GAME_COVER_PATH },
+    )
 
   const replacements = media && (await optimizedCopies(source, files, { media, maxBytes }))
   const folder = await gameArchiveFolder(dataDirectory)
@@ -107,5 +112,6 @@ async function writeArchive(folder: string, request: Omit<PackRequest, 'target'>
 }
 
 function tooLarge(maxBytes: number) {
-  return new PublishError(`Publish artifact exceeds ${maxBytes / MEBIBYTE} MB`, 413)
+  const limit = `${maxBytes / MEBIBYTE} MB`
+  return withCode('publish_too_large', new PublishError(`Publish artifact exceeds ${limit}`, 413), { limit })
 }

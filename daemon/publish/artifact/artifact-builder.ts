@@ -163,8 +163,11 @@ export class ArtifactBuilder {
     const { gameServiceUrl } = this.#options
     const local = purpose === 'publish' && !named.requested ? localDeployment(named) : undefined
     if (local && !gameServiceUrl)
-      throw new PublishError(
-        "Publishing a multiplayer game needs Brivalto's game service. Set BRIVALTO_GAME_SERVICE_URL.",
+      throw withCode(
+        'rooms_without_service',
+        new PublishError(
+          "Publishing a multiplayer game needs Brivalto's game service. Set BRIVALTO_GAME_SERVICE_URL.",
+        ),
       )
     if (local) return local
 

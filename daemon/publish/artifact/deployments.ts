@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import {
   isMultiplayerManifestConfig,
@@ -31,8 +32,11 @@ export function localDeployment({
   if (!isMultiplayerManifestConfig(built, { allowLocalhost: true }) || !isOnThisComputer(built))
     return undefined
   if (declared !== undefined && !isSameDeployment(declared, built, true))
-    throw new PublishError(
-      'The source and build multiplayer deployments do not match. Run multiplayer_setup again, then rebuild.',
+    throw withCode(
+      'rooms_differ',
+      new PublishError(
+        'The source and build multiplayer deployments do not match. Run multiplayer_setup again, then rebuild.',
+      ),
     )
   return built
 }
@@ -46,15 +50,21 @@ export function configuredDeployment(
   const deployment = requested ?? built
   if (deployment === undefined) return undefined
   if (!isMultiplayerManifestConfig(deployment, { allowLocalhost }))
-    throw new PublishError(
-      'The multiplayer configuration is invalid. Public publishing requires an HTTPS Colyseus backend. Loopback URLs are only for local testing.',
+    throw withCode(
+      'rooms_invalid',
+      new PublishError(
+        'The multiplayer configuration is invalid. Public publishing requires an HTTPS Colyseus backend. Loopback URLs are only for local testing.',
+      ),
     )
   if (
     [declared, built].some(
       (other) => other !== undefined && !isSameDeployment(other, deployment, allowLocalhost),
     )
   )
-    throw new PublishError('The source, build and requested multiplayer deployments do not match.')
+    throw withCode(
+      'rooms_differ',
+      new PublishError('The source, build and requested multiplayer deployments do not match.'),
+    )
   return deployment
 }
 
@@ -70,7 +80,10 @@ export async function checkDeployment(
     new URL(serverUrl).protocol === 'http:' &&
     isMultiplayerManifestConfig(deployment, { allowLocalhost })
   if (!isLocal && !isSameServer(serverUrl, gameServiceUrl))
-    throw new PublishError('Multiplayer publishing requires a configured game service URL.')
+    throw withCode(
+      'rooms_without_service',
+      new PublishError('Multiplayer publishing requires a configured game service URL.'),
+    )
   try {
     const url = new URL(`${deploymentsPath(gameId)}/${encodeURIComponent(deploymentId)}`, serverUrl)
     const response = await fetch(url, { redirect: 'error', signal: AbortSignal.timeout(CHECK_TIMEOUT) })
@@ -78,7 +91,9 @@ export async function checkDeployment(
     if (!response.ok || !isSameDeployment(registered, deployment, isLocal))
       throw new Error('The registered deployment does not match.')
   } catch (cause) {
-    throw new PublishError(`Multiplayer deployment check failed: ${networkReason(cause)}`, 409, { cause })
+    const reason = networkReason(cause)
+    const message = `Multiplayer deployment check failed: ${reason}`
+    throw withCode('rooms_not_found', new PublishError(message, 409, { cause }), { reason })
   }
 }
 
@@ -95,17 +110,16 @@ export async function registerDeployment(
     redirect: 'error',
     signal: AbortSignal.timeout(REGISTER_TIMEOUT),
   }).catch((cause: unknown) => {
-    throw new PublishError(
-      `Brivalto's game service could not be reached to register the game's rooms: ${networkReason(cause)}`,
-      502,
-      { cause },
-    )
+    const reason = networkReason(cause)
+    const message = `Brivalto's game service could not be reached to register the game's rooms: ${reason}`
+    throw withCode('rooms_unreachable', new PublishError(message, 502, { cause }), { reason })
   })
   const answer: unknown = await response.json().catch(() => undefined)
   if (!response.ok) {
     const reason =
       isRecord(answer) && typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`
-    throw new PublishError(`Brivalto's game service refused the game's rooms: ${reason}`, 502)
+    const message = `Brivalto's game service refused the game's rooms: ${reason}`
+    throw withCode('rooms_refused', new PublishError(message, 502), { reason })
   }
   const compared = ['adapterId', 'mode', 'maxClients', 'roomPolicy', 'tickMs'] as const
   if (
@@ -114,14 +128,20 @@ export async function registerDeployment(
     !isSameServer(answer.serverUrl, gameServiceUrl) ||
     compared.some((field) => answer[field] !== local[field])
   )
-    throw new PublishError("Brivalto's game service answered with a different deployment.", 502)
+    throw withCode(
+      'rooms_answer_invalid',
+      new PublishError("Brivalto's game service answered with a different deployment.", 502),
+    )
   return answer
 }
 
 function assertBuildKeptDeployment(declared: unknown, built: unknown) {
   if (declared !== undefined && built === undefined)
-    throw new PublishError(
-      'The build dropped the multiplayer manifest. Copy public/manifest.json into the published output.',
+    throw withCode(
+      'build_without_rooms',
+      new PublishError(
+        'The build dropped the multiplayer manifest. Copy public/manifest.json into the published output.',
+      ),
     )
 }
 

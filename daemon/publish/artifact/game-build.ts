@@ -164,7 +164,8 @@ export async function readPackageJson(folder: string): Promise<Record<string, un
     return isRecord(manifest) ? manifest : {}
   } catch (cause) {
     if (isMissing(cause)) return undefined
-    throw new PublishError('package.json is not valid JSON', 409, { cause })
+    const message = 'package.json is not valid JSON'
+    throw withCode('build_file_invalid', new PublishError(message, 409, { cause }), { name: 'package.json' })
   }
 }
 

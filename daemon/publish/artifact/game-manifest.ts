@@ -1,5 +1,6 @@
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { isLoopbackUrl } from '../../../packages/game-sdk/src/manifest.ts'
@@ -18,7 +19,8 @@ export async function readGameJson(
   const status = await entryStatus(path)
   if (!status || status.isSymbolicLink()) return undefined
   const entries = status.isFile() ? parseJson(await readFile(path, 'utf8')) : undefined
-  if (!isRecord(entries)) throw new PublishError(`${name} must contain a JSON object.`)
+  if (!isRecord(entries))
+    throw withCode('build_file_invalid', new PublishError(`${name} must contain a JSON object.`), { name })
   return entries
 }
 

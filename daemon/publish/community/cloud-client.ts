@@ -1,4 +1,5 @@
 import type { JsonCheck } from '#shared/core/json-check.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { NO_COMMUNITY } from '#shared/publish/publish-v1.ts'
 import { networkReason } from '../../core/network/network-reason.ts'
@@ -40,7 +41,8 @@ export class CloudClient {
     const { value, problem } =
       answer === undefined ? { value: undefined, problem: 'it is not JSON' } : check(answer)
     if (problem === undefined) return value!
-    throw new RemotePublishError(`The publish service gave an unexpected answer: ${problem}`)
+    const message = `The publish service gave an unexpected answer: ${problem}`
+    throw withCode('publish_answer_invalid', new RemotePublishError(message))
   }
 
   /** Returns the body of a successful answer. */
@@ -87,7 +89,8 @@ export class CloudClient {
         NO_COMMUNITY,
       )
     const reason = networkReason(error)
-    return new RemotePublishError(`Could not reach the publish service${reason && `: ${reason}`}`)
+    const message = `Could not reach the publish service${reason && `: ${reason}`}`
+    return withCode('publish_unreachable', new RemotePublishError(message))
   }
 }
 
@@ -126,9 +129,11 @@ function refusal(status: number, answer: unknown) {
   const { code, message } = isRecord(fields.error)
     ? fields.error
     : { code: fields.error, message: fields.message }
-  return new RemotePublishError(
-    typeof message === 'string' && message ? message : `Publish service returned ${status}`,
-    status >= 400 ? status : 502,
-    typeof code === 'string' ? code : undefined,
-  )
+  const errorStatus = status >= 400 ? status : 502
+  if (typeof message === 'string' && message)
+    return new RemotePublishError(message, errorStatus, typeof code === 'string' ? code : undefined)
+  const error = new RemotePublishError(`Publish service returned ${status}`, errorStatus)
+  return typeof code === 'string'
+    ? Object.assign(error, { code })
+    : withCode('publish_refused', error, { status })
 }

@@ -126,7 +126,7 @@ test('a copied game gets rooms, saves and leaderboards of its own', async () => 
     account: { issuer: serverUrl },
     cloud,
   })
-  const registered = await fetch(`${serverUrl}/v1/games/copy/deployments/${deployment.deploymentId}`)
+  const registered = await fetch(`${serverUrl}/v1/games/copy/deployments/local-gomoku-2p-v1`)
   expect(await registered.json()).toEqual(multiplayer)
 })
 

@@ -78,6 +78,8 @@ test('a provider signs in through the browser and back', async () => {
   expect(store.getSnapshot().dialog).toEqual({ provider: 'github', canClose: true })
   await comeBack('http://127.0.0.1:9/auth/callback/x?error_description=Denied')
   expect(store.getSnapshot().dialog).toEqual({ error: 'Denied', canClose: true })
+  await comeBack('http://127.0.0.1:9/auth/callback/x?error=access_denied&error_description=No')
+  expect(store.getSnapshot().dialog?.error).toBe('The provider didn’t sign you in. Try again.')
   await comeBack('http://127.0.0.1:9/auth/callback/x?code=c1')
   expect(store.getSnapshot()).toMatchObject({ auth: { status: 'signed-in' }, dialog: undefined })
 })

@@ -1,3 +1,4 @@
+import { ownEntry } from '#shared/core/record.ts'
 import type { DesktopBridge } from '#shared/desktop/bridge.ts'
 import type { CommunityAuthor } from '#shared/publish/community.ts'
 import { onRefusedToken } from '../../client/account-token.ts'
@@ -255,13 +256,27 @@ export function oauthCode(callback: string): string {
   if (protocol !== 'http:' || hostname !== '127.0.0.1' || !pathname.startsWith('/auth/callback/'))
     throw new Error('Invalid OAuth callback')
   const problem = searchParams.get('error_description') ?? searchParams.get('error')
-  if (problem) throw new Error(problem)
+  if (problem) throw Object.assign(new Error(problem), { code: searchParams.get('error') })
   const code = searchParams.get('code')
   if (!code) throw new Error('OAuth callback did not include an authorization code')
   return code
 }
 
+/** The account service's codes for what people meet, in place of its own sentences. */
+const AUTH_ERRORS: Record<string, string> = {
+  access_denied: 'refused',
+  email_address_invalid: 'badEmail',
+  flow_state_expired: 'expiredSignIn',
+  flow_state_not_found: 'expiredSignIn',
+  otp_expired: 'badCode',
+  over_email_send_rate_limit: 'tooOften',
+  over_request_rate_limit: 'tooOften',
+  validation_failed: 'badEmail',
+}
+
 function authErrorText(error: unknown) {
   if (error instanceof AccountNetworkError) return t('auth.network')
-  return errorText(error)
+  const { code } = error as { code?: unknown }
+  const known = typeof code === 'string' ? ownEntry(AUTH_ERRORS, code) : undefined
+  return known ? t(`auth.${known}`) : t('auth.failed', { message: errorText(error) })
 }

@@ -2,7 +2,14 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
   auth: {
+    badCode: ['This code is wrong or has expired. Ask for a new one.', '验证码错误或已过期。请重新获取。'],
+    badEmail: ['Check the email address.', '请检查邮箱地址。'],
     creator: ['Creator', '创作者'],
+    /** The account service's own sentence, which is English. */
+    failed: ['{{message}}', '登录失败：{{message}}'],
+    expiredSignIn: ['This sign-in has expired. Start again.', '此次登录已过期。请重新开始。'],
+    refused: ['The provider didn’t sign you in. Try again.', '服务商没有允许此次登录。请重试。'],
+    tooOften: ['That was too often. Wait a minute and try again.', '操作过于频繁。请稍等一分钟再试。'],
     expired: ['You have been signed out. Sign in again.', '登录已失效，请重新登录。'],
     network: [
       'The account service can’t be reached. Check your connection and try again.',

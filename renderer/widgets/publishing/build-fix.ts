@@ -4,11 +4,15 @@ import { ApiError, errorText } from '../../client/api-error.ts'
 /** Failures whose cause lies in the game's own files. */
 const IN_THE_GAME: KnownErrorCode[] = [
   'build_failed',
+  'build_file_invalid',
   'build_root_address',
   'build_script_missing',
   'build_timed_out',
   'build_without_page',
+  'build_without_rooms',
   'install_failed',
+  'rooms_differ',
+  'rooms_invalid',
 ]
 
 /** Asks the agent to mend what keeps the game from being built. `undefined` for a failure that it can't mend. */
