@@ -65,6 +65,11 @@ test('a custom provider is connected, its models reach another window and a turn
   await button(page, 'Connect').click()
   await expectAccessible(page)
   await button(page, 'Enter models yourself').click()
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').getByText('Choose at least one model').waitFor()
+  await button(page, 'Back').dblclick()
+  await button(page, 'Connect').click()
+  await button(page, 'Enter models yourself').click()
   for (const id of ['frog', 'toad']) {
     await fill(page, 'Model ID', id)
     await page.keyboard.press('Enter')

@@ -69,7 +69,7 @@ function useCustomProviderForm({ initialFocus = 'name', onClose, ...options }: C
     const field = (name: string) => element.current!.querySelector<HTMLElement>(`[name=${name}]`)
     const first = field(initialFocus) ?? field('authentication') // without authentication there is no key field
     first?.focus()
-  }, [initialFocus])
+  }, [initialFocus, step]) // also after "Back", which becomes "Cancel"
 
   const submit = async (event: FormEvent) => {
     event.preventDefault()
@@ -93,7 +93,13 @@ function useCustomProviderForm({ initialFocus = 'name', onClose, ...options }: C
   )
   const buttons = (
     <>
-      <Button disabled={saving} onClick={step === 'models' ? provider.back : onClose}>
+      <Button
+        disabled={saving}
+        onClick={(event) => {
+          if (step === 'models') provider.back()
+          else if (event.detail <= 1) onClose() // the second click of a double click on "Back" stays here
+        }}
+      >
         {t(step === 'models' ? 'common.back' : 'common.cancel')}
       </Button>
       <Button

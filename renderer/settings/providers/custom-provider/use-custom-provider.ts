@@ -25,8 +25,6 @@ export interface CustomProviderOptions {
   settings?: CustomProviderSettings
   /** Begin with this connection. */
   initialProvider?: ProviderConnection
-  /** Refuses a new provider without a model that is turned on. */
-  needsModel?: boolean
   onSaved: (provider: CustomProviderSettings) => void
   onSavingChange?: (saving: boolean) => void
 }
@@ -42,7 +40,6 @@ const NEW_CONNECTION: ProviderConnection = {
 export function useCustomProvider({
   settings,
   initialProvider,
-  needsModel,
   onSaved,
   onSavingChange,
 }: CustomProviderOptions) {
@@ -141,10 +138,10 @@ export function useCustomProvider({
     if (isSaving.current) return true
     const next = addTyped()
     if (!next) return false
-    const problem =
-      needsModel && next.every(({ enabled }) => !enabled)
-        ? t('customProvider.chooseOne')
-        : next.map(({ model, enabled }) => validateCustomModel(model, enabled)).find(Boolean)
+    // Enter twice on "Connect" gets here as well.
+    const problem = next.every(({ enabled }) => !enabled)
+      ? t('customProvider.chooseOne')
+      : next.map(({ model, enabled }) => validateCustomModel(model, enabled)).find(Boolean)
     if (problem) setFormError(problem)
     else await save(next)
     return true

@@ -57,7 +57,6 @@ export function ConnectStep({ connect, action, busy, onBack, onBusyChange }: Con
           <h1 className="onboarding-heading">{formTitle(view)}</h1>
         </StepHead>
         <CustomProviderDialog
-          needsModel
           settings={view.kind === 'edit' ? view.settings : undefined}
           initialProvider={view.kind === 'preset' ? LOCAL_PROVIDER_PRESETS[view.preset] : undefined}
           initialFocus={view.kind === 'preset' ? 'baseUrl' : 'name'}
