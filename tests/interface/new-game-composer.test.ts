@@ -35,6 +35,14 @@ async function openNewGame() {
   return { service, page, errors, prompt, draft, press }
 }
 
+test('Tab comes to the chosen type alone, and the arrow keys choose another', async () => {
+  const { page, press } = await openNewGame()
+  await press('Shift+Tab', 'ArrowRight')
+  await page.getByRole('radio', { name: 'Game project', checked: true }).and(page.locator(':focus')).waitFor()
+  await press('Tab')
+  await page.locator('.prompt-editor:focus').waitFor()
+})
+
 test('the keyboard alone names plugins and skills, which stay after a reload', async () => {
   const { page, errors, prompt, draft, press } = await openNewGame()
   await page.keyboard.type('With @')

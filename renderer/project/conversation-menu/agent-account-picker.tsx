@@ -175,6 +175,7 @@ function AccountMenu({ runtime, profiles, current, disabled, onChange, onRefresh
                 role="radio"
                 className="agent-account-row"
                 aria-checked={id === current.id}
+                tabIndex={id === current.id ? 0 : -1}
                 disabled={disabled}
                 onPointerEnter={({ currentTarget }) => show(currentTarget)}
                 onFocus={({ currentTarget }) => show(currentTarget)}
