@@ -2,8 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { extname } from 'node:path'
+import { LEAVE_GAME_KEY, LEAVE_GAME_MESSAGE } from '#shared/preview/preview-page.ts'
 import { containedPath } from '../core/files/contained-path.ts'
 import { closeServer, createPageServer, listen } from '../core/http/loopback.ts'
+import { insertBridge } from '../preview/preview-proxy/page-body.ts'
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.html': 'text/html; charset=utf-8',
@@ -29,6 +31,15 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
   '.ttf': 'font/ttf',
 }
+
+/** For a game in a frame, which may take every other key for itself. */
+const LEAVE_KEY_SCRIPT = `data:text/javascript,${encodeURIComponent(`
+  addEventListener('keydown', (event) => {
+    if (event.key !== '${LEAVE_GAME_KEY}' || !event.isTrusted) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    top.postMessage('${LEAVE_GAME_MESSAGE}', '*')
+  }, true)`)}`
 
 interface Mount {
   folder: string
@@ -88,7 +99,9 @@ export class LoopbackFileServer {
         file.mount.onEntry?.()
       } catch {} // the page opens all the same
     }
-    send(200, CONTENT_TYPES[extname(file.path).toLowerCase()] ?? 'application/octet-stream', file.content)
+    const type = CONTENT_TYPES[extname(file.path).toLowerCase()] ?? 'application/octet-stream'
+    const isFramed = type === CONTENT_TYPES['.html'] && request.headers['sec-fetch-dest'] === 'iframe'
+    send(200, type, isFramed ? insertBridge(file.content, LEAVE_KEY_SCRIPT) : file.content)
   }
 
   async #read(url: string) {

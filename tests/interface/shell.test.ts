@@ -54,6 +54,26 @@ test('a first project begins on Home, and back leads there again', async () => {
   expect(await projects.evaluate((item) => item === document.activeElement)).toBe(true)
 })
 
+test('a template on Home is played and left by keys alone', async () => {
+  const service = await startTestService()
+  await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  const { page } = await app.openPage('', { service })
+  const play = page.getByRole('button', { name: 'Play Orbit Hop' })
+  const game = page.frameLocator('iframe')
+  const isPlayed = () => game.locator('body').evaluate(() => document.hasFocus())
+  await play.press('Enter')
+  await game.locator('canvas').waitFor()
+  for (const key of ['Space', 'Shift+Tab']) {
+    await page.keyboard.press(key)
+    await expect.poll(isPlayed).toBe(true)
+    await page.getByText('F6 leaves the game').waitFor()
+    await page.keyboard.press('F6')
+    await page.locator('[role=dialog] button:focus').waitFor()
+  }
+  await page.keyboard.press('Escape')
+  await play.and(page.locator(':focus')).waitFor()
+})
+
 test('a prompt on Home becomes the first message of a new project', async () => {
   const service = await startUsedService()
   await connectModel(service, {

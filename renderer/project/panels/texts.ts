@@ -7,7 +7,6 @@ addTexts({
     },
   },
   workspace: {
-    leaveGame: ['{{key}} leaves the game', '按 {{key}} 离开游戏'],
     label: ['Workspace', '工作区'],
     project: ['Project', '项目'],
     previewTitle: ['{{name}}: the running game', '{{name}}：正在运行的游戏'],

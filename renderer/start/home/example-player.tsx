@@ -7,6 +7,7 @@ import { CloseIcon, FullscreenIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { Modal } from '../../ui/overlays/modal.tsx'
+import { LeaveGameHint } from '../../widgets/game-frame/leave-game-hint.tsx'
 import { projectTypeLabel } from '../../widgets/project-list/project-types.ts'
 import { RemixButton } from './remix-button.tsx'
 import { exampleErrorText, useExampleCover } from './use-examples.ts'
@@ -26,13 +27,12 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
   const cover = useExampleCover(id)
   const closeButton = useRef<HTMLButtonElement>(null)
   const stage = useRef<HTMLDivElement>(null)
-  const isFocusSeen = useRef(false)
-  /** After opening the player with the mouse, Space is meant for the game, not for the invisibly focused button. */
+  const isUntouched = useRef(true)
+  /** Just after opening the player, Space is meant for the game and not for the button that has the focus. */
   const playWithSpace = (event: KeyboardEvent) => {
-    const game = stage.current!.querySelector('iframe')
-    if (event.key !== ' ' || isFocusSeen.current || !game) return
+    if (event.key !== ' ' || !isUntouched.current) return
     event.preventDefault()
-    game.focus()
+    stage.current!.querySelector('iframe')?.focus()
   }
   const toggleFullscreen = () => {
     if (document.fullscreenElement) void document.exitFullscreen()
@@ -69,7 +69,7 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
           data-modal-initial-focus
           label={t('common.close')}
           onClick={onClose}
-          onFocus={({ currentTarget }) => (isFocusSeen.current = currentTarget.matches(':focus-visible'))}
+          onBlur={() => (isUntouched.current = false)}
           onKeyDown={playWithSpace}
         >
           <CloseIcon />
@@ -80,6 +80,7 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
 }
 
 function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleSummary; onRetry: () => void }) {
+  const frame = useRef<HTMLIFrameElement>(null)
   const { data: play, failure, reload } = useRead(['example-play', id], () => playExample(id))
   if (!play && !failure) {
     return (
@@ -104,11 +105,15 @@ function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleSumm
     )
   }
   return (
-    <iframe
-      title={name}
-      src={play.url}
-      sandbox="allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
-      allow="autoplay; fullscreen; focus-without-user-activation 'none'"
-    />
+    <>
+      <iframe
+        ref={frame}
+        title={name}
+        src={play.url}
+        sandbox="allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
+        allow="autoplay; fullscreen; focus-without-user-activation 'none'"
+      />
+      <LeaveGameHint frame={frame} url={play.url} />
+    </>
   )
 }

@@ -15,7 +15,7 @@ export function modalForTarget(target: EventTarget | null): HTMLElement | undefi
 /** The children of the body that a modal made inert, as opposed to those that are inert for a reason of their own. */
 const inertLayers = new WeakSet<HTMLElement>()
 
-const FOCUSABLE = 'button, [href], input, select, textarea, [tabindex]'
+const FOCUSABLE = 'button, [href], input, select, textarea, iframe, [tabindex]'
 
 /** What Tab reaches inside an element, in order. */
 export function focusableElements(root: HTMLElement): HTMLElement[] {

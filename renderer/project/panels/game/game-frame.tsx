@@ -1,16 +1,10 @@
 import { useEffect, useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
-import {
-  ALIVE_INTERVAL,
-  LEAVE_GAME_KEY,
-  LEAVE_GAME_MESSAGE,
-  PAGE_ALIVE_MESSAGE,
-  PAGE_LEFT_MESSAGE,
-} from '#shared/preview/preview-page.ts'
+import { ALIVE_INTERVAL, PAGE_ALIVE_MESSAGE, PAGE_LEFT_MESSAGE } from '#shared/preview/preview-page.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
-import { focusableElements } from '../../../ui/overlays/modal-focus.ts'
+import { LeaveGameHint } from '../../../widgets/game-frame/leave-game-hint.tsx'
 import '../texts.ts'
 import type { PreviewFilter } from './preview-devices.ts'
 
@@ -54,15 +48,12 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
     return () => clearTimeout(timer)
   }, [state])
   useEffect(() => {
-    const listen = ({ source, origin, data }: MessageEvent) => {
+    const listen = ({ source, data }: MessageEvent) => {
       if (data === PAGE_LEFT_MESSAGE && source === frame.current?.contentWindow) setState('loading')
-      // The key may have been pressed in a frame of the game's own.
-      if (data === LEAVE_GAME_MESSAGE && origin === new URL(url).origin) leaveFrame(frame.current)
     }
     window.addEventListener('message', listen)
     return () => window.removeEventListener('message', listen)
-  }, [url])
-  const hasKeyboard = useHasKeyboard(frame)
+  }, [])
   const isHanging = useIsHanging(frame)
   return (
     <>
@@ -86,9 +77,7 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
           onLoaded(currentTarget)
         }}
       />
-      <p className="preview-leave-hint" role="status">
-        {hasKeyboard && t('workspace.leaveGame', { key: LEAVE_GAME_KEY })}
-      </p>
+      <LeaveGameHint frame={frame} url={url} />
       {isHanging && (
         <section className="preview-diagnostic" role="alert">
           <strong>{t('workspace.gameHangs')}</strong>
@@ -105,15 +94,6 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
       )}
     </>
   )
-}
-
-/** Puts the focus on what follows the game, if the game has it. */
-function leaveFrame(frame: HTMLIFrameElement | null) {
-  if (!frame || document.activeElement !== frame) return
-  const controls = focusableElements(document.body)
-  const isAfter = (control: HTMLElement) =>
-    (frame.compareDocumentPosition(control) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0
-  ;(controls.find(isAfter) ?? controls[0])?.focus()
 }
 
 /** Whether the game has gone silent: it is caught in a loop, or its process has crashed. */
@@ -140,16 +120,4 @@ function useIsHanging(frame: RefObject<HTMLIFrameElement | null>) {
     }
   }, [frame])
   return isHanging
-}
-
-/** A frame reports no focus of its own; the window loses it to the frame. */
-function useHasKeyboard(frame: RefObject<HTMLIFrameElement | null>) {
-  const [hasKeyboard, setHasKeyboard] = useState(false)
-  useEffect(() => {
-    const look = () => setHasKeyboard(document.activeElement === frame.current)
-    const listening = new AbortController()
-    for (const type of ['blur', 'focus']) window.addEventListener(type, look, { signal: listening.signal })
-    return () => listening.abort()
-  }, [frame])
-  return hasKeyboard
 }
