@@ -7,6 +7,7 @@ import { Button } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { Field } from '../../ui/kit/fields.tsx'
+import { Fieldset } from '../../ui/kit/fieldset.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
@@ -267,7 +268,7 @@ function ComposeForm({ operation, busy, error, wide, blocked, onClose, onRun, ch
           onRun()
         }}
       >
-        <fieldset disabled={busy}>{children}</fieldset>
+        <Fieldset disabled={busy}>{children}</Fieldset>
       </form>
       {error && <Alert tone="danger">{error}</Alert>}
     </Dialog>

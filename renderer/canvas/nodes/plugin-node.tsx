@@ -10,6 +10,7 @@ import { ownEntry } from '#shared/core/record.ts'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon, PlugIcon } from '../../ui/icons/icon-set.tsx'
 import { classes } from '../../ui/kit/classes.ts'
+import { Fieldset } from '../../ui/kit/fieldset.tsx'
 import { ModelPreview } from '../../widgets/media/models3d/model-preview.tsx'
 import type { NodeViewData, NodeViewProps, PluginRuntime } from '../model/node-views.ts'
 import { NodeHeader } from './chrome/node-header.tsx'
@@ -156,7 +157,7 @@ function PluginPanel({
     <PromptComposer className="canvas-plugin-composer" expandable={params.length > 0}>
       <p className="canvas-composer-note">{description || title}</p>
       {params.length > 0 && (
-        <fieldset className="canvas-settings" aria-label={t('assetCanvas.plugin.settings')} disabled={busy}>
+        <Fieldset className="canvas-settings" aria-label={t('assetCanvas.plugin.settings')} disabled={busy}>
           {params.map((param) => (
             <ParamField
               key={param.key}
@@ -165,7 +166,7 @@ function PluginPanel({
               onChange={(value) => change(param.key, value)}
             />
           ))}
-        </fieldset>
+        </Fieldset>
       )}
       <ComposerControls
         busy={busy}

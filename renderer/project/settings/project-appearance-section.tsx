@@ -5,6 +5,7 @@ import { t } from '../../i18n/translate.ts'
 import { SpinnerIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
+import { Fieldset } from '../../ui/kit/fieldset.tsx'
 import { RadioButtons } from '../../ui/kit/radio-buttons.tsx'
 import { ProjectCoverPlaceholder, useProjectImage } from '../../widgets/project-list/project-cover.tsx'
 import { PROJECT_PLACEHOLDER_ICON_MAP } from '../../widgets/project-list/project-icons.tsx'
@@ -27,7 +28,7 @@ export function ProjectAppearanceSection({ project: opened }: { project: Project
     <ProjectCoverPlaceholder projectId={project.id} appearance={appearance} iconSize={SYMBOL_SIZE} />
   )
   return (
-    <fieldset className="project-appearance" disabled={isBusy}>
+    <Fieldset className="project-appearance" disabled={isBusy}>
       <legend>{t('projectAppearance.title')}</legend>
       <div className="project-appearance-row">
         <span className="project-appearance-picture">
@@ -92,7 +93,7 @@ export function ProjectAppearanceSection({ project: opened }: { project: Project
           {error}
         </p>
       )}
-    </fieldset>
+    </Fieldset>
   )
 }
 

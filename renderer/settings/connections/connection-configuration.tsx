@@ -5,6 +5,7 @@ import { useRead } from '../../client/use-read.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
+import { Fieldset } from '../../ui/kit/fieldset.tsx'
 import { SettingControl, type SettingEdit } from '../../widgets/plugins/setting-control.tsx'
 import { SettingsError } from '../parts/settings-layout.tsx'
 import '../../widgets/plugins/setting-texts.ts'
@@ -58,7 +59,7 @@ export function ConnectionConfigurationControls({
   const missing = view.missing.map((key) => view.fields[key]!.label)
   return (
     <form className="connection-form" autoComplete="off" onSubmit={save}>
-      <fieldset disabled={saving.busy}>
+      <Fieldset disabled={saving.busy}>
         {fields.map(([key, { description, ...field }]) => (
           <SettingControl
             key={key}
@@ -70,7 +71,7 @@ export function ConnectionConfigurationControls({
             onEdit={(value) => edit(key, value)}
           />
         ))}
-      </fieldset>
+      </Fieldset>
       {missing.length > 0 && (
         <p className="settings-muted" role="status">
           {t('pluginControls.needsConfiguration', {

@@ -19,6 +19,7 @@ import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
+import { Fieldset } from '../../ui/kit/fieldset.tsx'
 import { FormFooter } from '../parts/form-footer.tsx'
 import {
   SettingsError,
@@ -79,7 +80,7 @@ function NetworkEditor({ state, readError, onState }: NetworkEditorProps) {
 
   return (
     <form onSubmit={save}>
-      <fieldset className="settings-form" disabled={action.busy}>
+      <Fieldset className="settings-form" disabled={action.busy}>
         <SettingsError error={state.problem} />
         <SettingsGroup title={t('network.proxy')}>
           <SettingsRow title={t('settings.network.mode')} description={t(`network.hints.${form.mode}`)}>
@@ -126,7 +127,7 @@ function NetworkEditor({ state, readError, onState }: NetworkEditorProps) {
           saving={action.running === 'save'}
           disabled={!isChanged || lacksAddress}
         />
-      </fieldset>
+      </Fieldset>
     </form>
   )
 }

@@ -7,6 +7,7 @@ import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { Checkbox, RadioGroup } from '../../ui/kit/choices.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
+import { Fieldset } from '../../ui/kit/fieldset.tsx'
 import { Badge } from '../../ui/kit/marks.tsx'
 import { FormFooter } from '../parts/form-footer.tsx'
 import {
@@ -53,7 +54,7 @@ function WebSearchEditor({ saved, readError, onSaved }: WebSearchEditorProps) {
   const fields = { form, saved, edit }
   return (
     <form onSubmit={save}>
-      <fieldset className="settings-form" disabled={saving.busy}>
+      <Fieldset className="settings-form" disabled={saving.busy}>
         <SettingsError error={saved.problem} />
         <SettingsGroup>
           <SwitchRow
@@ -72,7 +73,7 @@ function WebSearchEditor({ saved, readError, onSaved }: WebSearchEditorProps) {
           saving={saving.busy}
           disabled={sameJson(form, webSearchForm(saved))}
         />
-      </fieldset>
+      </Fieldset>
     </form>
   )
 }

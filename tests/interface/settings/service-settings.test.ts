@@ -53,6 +53,26 @@ async function startProxy(modelUrl: string) {
   return { url: await serve(server), asked }
 }
 
+test('fields that are being saved keep the focus and ignore what is typed', async () => {
+  const { page } = await openSettings(app, 'web-search', { service: await startTestService() })
+  const saved = Promise.withResolvers<void>()
+  await page.route('**/web-search', async (route) => {
+    if (route.request().method() === 'PUT') await saved.promise
+    await route.fallback()
+  })
+  const key = page.getByLabel('Exa API key')
+  await key.fill('exa')
+  await key.press('Enter')
+  await page.getByRole('button', { name: 'Saving…' }).waitFor()
+  await page.keyboard.type('lost')
+  expect(await key.inputValue()).toBe('exa')
+
+  saved.resolve()
+  await page.getByText('Web search settings saved.').waitFor()
+  await page.keyboard.type('next')
+  expect(await key.inputValue()).toBe('next')
+})
+
 test('after a restart a turn uses the saved model, instructions, search and proxy, and is counted', async () => {
   const { page, model, service, project, ask } = await openProjectWindow(app)
   const [search, proxy] = await Promise.all([startSearchServer(), startProxy(model.baseUrl)])

@@ -9,6 +9,7 @@ import { t } from '../../../i18n/translate.ts'
 import { ChevronRightIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Checkbox } from '../../../ui/kit/choices.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { Select } from '../../../ui/kit/select.tsx'
 import { clamp } from '../../model/board-layout.ts'
 import { ImeTextArea, ImeTextInput } from '../chrome/ime-text.tsx'
@@ -41,7 +42,7 @@ export function AudioVoiceSettings(props: VoiceProps) {
   const can = model.capabilities
   const output = value.output && definedOnly({ ...value.output, bitRate: undefined })
   return (
-    <fieldset
+    <Fieldset
       className="canvas-settings canvas-audio-settings"
       aria-label={t('audioStudio.options')}
       disabled={disabled}
@@ -99,7 +100,7 @@ export function AudioVoiceSettings(props: VoiceProps) {
       )}
       <OutputFields {...props} />
       {can.supportsSpeechOptions && <SpeechOptions {...props} />}
-    </fieldset>
+    </Fieldset>
   )
 }
 

@@ -5,6 +5,7 @@ import { settingsRoute, type SettingsSection } from '../../../navigation/hash-ro
 import { MaximizeIcon, PickIcon, SendIcon, SpinnerIcon, StopIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
 import { focusableElements } from '../../../ui/overlays/modal-focus.ts'
 import { CanvasInteractionContext } from '../../flow/interaction-context.ts'
@@ -127,7 +128,7 @@ interface ComposerControlsProps {
 export function ComposerControls({ busy, action, children }: ComposerControlsProps) {
   return (
     <div className="canvas-composer-controls">
-      <fieldset disabled={busy}>{children}</fieldset>
+      <Fieldset disabled={busy}>{children}</Fieldset>
       {action}
     </div>
   )

@@ -6,6 +6,7 @@ import {
 import { ownEntry } from '#shared/core/record.ts'
 import { modelRef } from '#shared/models/model-ref.ts'
 import { t } from '../../../i18n/translate.ts'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { ChipSelect } from '../../../widgets/media/choices/chip-select.tsx'
 import type { NodeViewData, NodeViewProps } from '../../model/node-views.ts'
 import { findModel, providerNotes } from '../../rules/model-choices.ts'
@@ -76,11 +77,11 @@ function ImagePanel({ data }: { data: NodeViewData<'image'> }) {
         </p>
       )}
       {fields.length > 0 && (
-        <fieldset className="canvas-settings" aria-label={t('assetCanvas.modelSettings')} disabled={busy}>
+        <Fieldset className="canvas-settings" aria-label={t('assetCanvas.modelSettings')} disabled={busy}>
           {fields.map((param) => (
             <ParamField key={param.key} {...setting(param)} />
           ))}
-        </fieldset>
+        </Fieldset>
       )}
       <ComposerControls
         busy={busy}

@@ -7,6 +7,7 @@ import type { OnTryPlugin } from '../../../navigation/initial-prompts.ts'
 import { PlayIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, PlainButton } from '../../../ui/kit/button.tsx'
 import { Switch } from '../../../ui/kit/choices.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { Badge } from '../../../ui/kit/marks.tsx'
 import { FullAccessWarning, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
 import { PluginIcon } from '../../../widgets/plugins/plugin-icon.tsx'
@@ -77,13 +78,13 @@ export function DraftOverview({ builder, draft, onEditIcon, onTryPlugin }: Draft
       )}
       {installed && update && <DraftUpdateSummary update={update} onOpenFile={builder.openFile} />}
       {installed && installed.settings.length > 0 ? (
-        <fieldset className="draft-settings" disabled={builder.blocked}>
+        <Fieldset className="draft-settings" disabled={builder.blocked}>
           <PluginConfigurationForm
             key={installed.revision}
             pluginId={installed.id}
             fields={installed.settings}
           />
-        </fieldset>
+        </Fieldset>
       ) : (
         plugin.settings && (
           <PluginSection title={t('common.settings')}>

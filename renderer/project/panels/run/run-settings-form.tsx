@@ -19,6 +19,7 @@ import { SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Switch } from '../../../ui/kit/choices.tsx'
 import { Field, TextInput } from '../../../ui/kit/fields.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { Collapsible } from '../../../ui/kit/folding.tsx'
 import { Select } from '../../../ui/kit/select.tsx'
 import { viewportLabel, type PreviewDevice } from '../game/preview-devices.ts'
@@ -104,7 +105,7 @@ export function RunSettingsForm({
         </SettingsRow>
       </SettingsGroup>
 
-      <fieldset disabled={isBusy || !webPreview || isBuilt}>
+      <Fieldset disabled={isBusy || !webPreview || isBuilt}>
         <legend>{t('projectSettings.startup')}</legend>
         <StartupFields fields={fields} change={change} />
         {(inspection?.manager || inspection?.error) && (
@@ -117,9 +118,9 @@ export function RunSettingsForm({
               .join('. ')}
           </p>
         )}
-      </fieldset>
+      </Fieldset>
 
-      <fieldset disabled={isBusy || !webPreview}>
+      <Fieldset disabled={isBusy || !webPreview}>
         <legend>{t('projectSettings.playtestDefaults')}</legend>
         <div className="run-settings-pair">
           <Field label={t('projectSettings.defaultRoute')}>
@@ -159,14 +160,14 @@ export function RunSettingsForm({
             )}
           </Field>
         </Collapsible>
-      </fieldset>
+      </Fieldset>
 
       {previewActions && (
-        <fieldset disabled={isBusy}>
+        <Fieldset disabled={isBusy}>
           <Collapsible title={t('projectSettings.previewActions')}>
             <PreviewActionButtons project={project} {...previewActions} />
           </Collapsible>
-        </fieldset>
+        </Fieldset>
       )}
       {error && (
         <p className="project-settings-error" role="alert">

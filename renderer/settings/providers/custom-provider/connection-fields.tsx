@@ -2,6 +2,7 @@ import { CUSTOM_MODEL_APIS } from '#shared/core/contracts.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Field, TextInput } from '../../../ui/kit/fields.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
 import { Select } from '../../../ui/kit/select.tsx'
 import { MODEL_API_LABELS } from './model-rows.ts'
@@ -20,7 +21,7 @@ export function ConnectionFields({ provider, hasKey }: ConnectionFieldsProps) {
   const { connection, change, connectionError, saving } = provider
   const { name, baseUrl, api, authentication, apiKey = '' } = connection
   return (
-    <fieldset disabled={saving}>
+    <Fieldset disabled={saving}>
       <Field label={t('models.displayName')}>
         {(control) => (
           <TextInput
@@ -107,6 +108,6 @@ export function ConnectionFields({ provider, hasKey }: ConnectionFieldsProps) {
           {connectionError}
         </Alert>
       )}
-    </fieldset>
+    </Fieldset>
   )
 }

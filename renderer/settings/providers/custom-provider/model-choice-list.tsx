@@ -8,6 +8,7 @@ import { Button } from '../../../ui/kit/button.tsx'
 import { Checkbox } from '../../../ui/kit/choices.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { SearchInput, TextInput } from '../../../ui/kit/fields.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { ROWS_WITHOUT_SEARCH, usageLabels, type ModelRow } from './model-rows.ts'
 import type { CustomProvider } from './use-custom-provider.ts'
 import './texts.ts'
@@ -27,7 +28,7 @@ export function ModelChoiceList({ provider, idField }: ModelChoiceListProps) {
   const hasSearch = rows.length > ROWS_WITHOUT_SEARCH
   useEffect(() => document.getElementById(searchId)?.focus(), [searchId])
   return (
-    <div className="custom-provider-models">
+    <Fieldset className="custom-provider-models" disabled={saving}>
       {listing?.warnings?.map((warning) => (
         <p key={warning} role="status">
           {warning}
@@ -48,12 +49,7 @@ export function ModelChoiceList({ provider, idField }: ModelChoiceListProps) {
       {rows.length > 0 && (
         <div className="custom-provider-rows" role="group" aria-label={t('customProvider.availableModels')}>
           {shown.slice(0, limit).map((row) => (
-            <ModelChoice
-              key={row.model.id}
-              row={row}
-              disabled={saving}
-              onToggle={() => provider.toggle(row.model.id)}
-            />
+            <ModelChoice key={row.model.id} row={row} onToggle={() => provider.toggle(row.model.id)} />
           ))}
           {next}
           {shown.length === 0 && <p>{t('customProvider.noSearchMatch')}</p>}
@@ -70,7 +66,6 @@ export function ModelChoiceList({ provider, idField }: ModelChoiceListProps) {
           maxLength={200}
           autoComplete="off"
           spellCheck={false}
-          disabled={saving}
           onChange={(event) => provider.setTypedId(event.target.value)}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.nativeEvent.isComposing || !typedId.trim()) return
@@ -78,23 +73,15 @@ export function ModelChoiceList({ provider, idField }: ModelChoiceListProps) {
             provider.addTyped()
           }}
         />
-        <Button icon={<PlusIcon />} disabled={saving || !typedId.trim()} onClick={() => provider.addTyped()}>
+        <Button icon={<PlusIcon />} disabled={!typedId.trim()} onClick={() => provider.addTyped()}>
           {t('common.add')}
         </Button>
       </div>
-    </div>
+    </Fieldset>
   )
 }
 
-function ModelChoice({
-  row: { model, enabled },
-  disabled,
-  onToggle,
-}: {
-  row: ModelRow
-  disabled: boolean
-  onToggle: () => void
-}) {
+function ModelChoice({ row: { model, enabled }, onToggle }: { row: ModelRow; onToggle: () => void }) {
   const isWithoutUse = modelUsageList(model).length === 0
   const name = model.name || model.id
   const note = isWithoutUse ? t('customProvider.needsUse') : usageLabels(model).join(' · ')
@@ -105,7 +92,7 @@ function ModelChoice({
     >
       <Checkbox
         checked={enabled}
-        disabled={disabled || isWithoutUse}
+        disabled={isWithoutUse}
         onChange={onToggle}
         label={
           <>

@@ -1,6 +1,7 @@
 import { protocolOperations } from '#shared/media/model3d/model3d-operations.ts'
 import { defaultModel3DSettings, type Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { t } from '../../../i18n/translate.ts'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { optionsOf, SelectField } from '../form-parts.tsx'
 import {
   GenerationDefaultFields,
@@ -69,7 +70,7 @@ export function Model3DSettingsFields({
         {showEndpoint && (
           <BaseUrlOverrideField value={value.baseUrl} onChange={(baseUrl) => change({ baseUrl })} />
         )}
-        <fieldset className="provider-fields" disabled={lockCapabilities}>
+        <Fieldset className="provider-fields" disabled={lockCapabilities}>
           <CapabilityFields value={value} change={change} />
           {!lockCapabilities && (
             <CheckboxGroupField
@@ -80,7 +81,7 @@ export function Model3DSettingsFields({
               onChange={(operations) => change({ operations })}
             />
           )}
-        </fieldset>
+        </Fieldset>
       </FoldedFields>
     </>
   )

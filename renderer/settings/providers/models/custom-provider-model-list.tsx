@@ -5,6 +5,7 @@ import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { TextInput } from '../../../ui/kit/fields.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { Badge } from '../../../ui/kit/marks.tsx'
 import { SettingsError, SettingsGroup, SettingsNote } from '../../parts/settings-layout.tsx'
 import { CountedTitle } from '../counted-title.tsx'
@@ -119,7 +120,7 @@ export function CustomProviderModelList({ settings, disabled, onSaved }: CustomP
           />
         </ModelRow>
         {isEdited && (
-          <fieldset
+          <Fieldset
             className="model-list-editor provider-fields"
             aria-label={t('customProvider.editModel', { id })}
             disabled={busy}
@@ -151,7 +152,7 @@ export function CustomProviderModelList({ settings, disabled, onSaved }: CustomP
                 {t('common.save')}
               </Button>
             </div>
-          </fieldset>
+          </Fieldset>
         )}
       </>
     )

@@ -5,6 +5,7 @@ import type { ProviderModelsView } from '#shared/models/provider-views.ts'
 import { t } from '../../../i18n/translate.ts'
 import { ChevronDownIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { USUAL_LANGUAGE_LIMITS } from '../custom-provider/model-rows.ts'
 import { focusOnMount, SelectField, submitWith, TextField } from '../form-parts.tsx'
 import { LanguageLimitFields } from '../model-settings/language-settings-fields.tsx'
@@ -44,7 +45,7 @@ export function AddProviderModelForm({
       aria-label={t('models.add')}
       onSubmit={submitWith(() => onAdd({ ...draft, id, name: draft.name.trim() || id }))}
     >
-      <fieldset className="provider-fields" disabled={busy}>
+      <Fieldset className="provider-fields" disabled={busy}>
         <TextField
           ref={focusOnMount}
           label={t('models.modelId')}
@@ -97,7 +98,7 @@ export function AddProviderModelForm({
             <ChevronDownIcon size="sm" />
           </button>
         </ModelFormFooter>
-      </fieldset>
+      </Fieldset>
     </form>
   )
 }

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { focusOnMount, FormError, SelectField, submitWith, TextField } from '../form-parts.tsx'
 import { ModelFormFooter } from './model-forms.tsx'
 import './texts.ts'
@@ -53,7 +54,7 @@ export function Model3DForm({
       aria-label={t(isNew ? 'model3dForm.add' : 'model3dForm.edit')}
       onSubmit={submitWith(onSubmit)}
     >
-      <fieldset className="provider-fields" disabled={busy}>
+      <Fieldset className="provider-fields" disabled={busy}>
         <div className="provider-field-pair">
           <TextField
             ref={isNew ? focusOnMount : undefined}
@@ -97,7 +98,7 @@ export function Model3DForm({
             </Button>
           )}
         </ModelFormFooter>
-      </fieldset>
+      </Fieldset>
     </form>
   )
 }

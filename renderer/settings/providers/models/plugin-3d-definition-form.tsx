@@ -4,6 +4,7 @@ import { pluginMediaModelProblem } from '#shared/plugins/manifest/media-models.t
 import type { PluginModel3D } from '#shared/plugins/manifest/media-schema.ts'
 import type { MediaModelList, MediaModelListRow, Model3DEdit } from '#shared/plugins/media-models-api.ts'
 import { t } from '../../../i18n/translate.ts'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { optionsOf, SelectField } from '../form-parts.tsx'
 import {
   GenerationDefaultFields,
@@ -112,7 +113,7 @@ function DefinitionFields({ value, isFixed, onChange }: DefinitionFieldsProps) {
       />
       <FoldedFields summary={t('modelUsage.capabilities')}>
         <p className="settings-muted">{t(isFixed ? 'modelUsage.officialFixed' : 'modelUsage.matchDocs')}</p>
-        <fieldset className="provider-fields" disabled={isFixed}>
+        <Fieldset className="provider-fields" disabled={isFixed}>
           <CheckboxGroupField
             label={t('modelUsage.generates')}
             options={['text', 'image'] as const}
@@ -128,7 +129,7 @@ function DefinitionFields({ value, isFixed, onChange }: DefinitionFieldsProps) {
             onChange={(range) => change({ polycount: range })}
           />
           <SupportedMaterials supported={supported} onChange={change} />
-        </fieldset>
+        </Fieldset>
       </FoldedFields>
     </>
   )

@@ -3,6 +3,7 @@ import { OPENAI_IMAGE_TEMPLATES, type OpenAIImageModel } from '#shared/media/ope
 import { t } from '../../../i18n/translate.ts'
 import { TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import { EditButton, focusOnMount, FormError, optionsOf, SelectField, TextField } from '../form-parts.tsx'
 import type { Controlled } from '../model-settings/setting-fields.tsx'
 import { matchesSearch, ModelList, ModelRow, ModelSearch } from '../models/model-list.tsx'
@@ -46,7 +47,7 @@ export function ImageModelList({
     const set = (fields: Partial<OpenAIImageModel>) =>
       change({ models: models.map((each) => (each === model ? { ...model, ...fields } : each)) })
     return (
-      <fieldset className="provider-fieldset" disabled={fetching}>
+      <Fieldset className="provider-fieldset" disabled={fetching}>
         <ModelRow
           id={id}
           name={name}
@@ -76,7 +77,7 @@ export function ImageModelList({
             />
           </div>
         )}
-      </fieldset>
+      </Fieldset>
     )
   }
   const emptyText = editing ? t('openAIImages.empty') : t('openAIImages.noneEnabled')

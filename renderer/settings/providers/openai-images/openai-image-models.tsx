@@ -5,6 +5,7 @@ import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import { EditIcon, PlusIcon, TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
+import { Fieldset } from '../../../ui/kit/fieldset.tsx'
 import {
   SettingsError,
   SettingsGroup,
@@ -99,7 +100,7 @@ function ImageSection({ settings, disabled, onSaved }: ImageSectionProps) {
     >
       {/* Enter in the search field submits also while there is no Save button. */}
       <form onSubmit={submitWith(() => images.isChanged && images.save())}>
-        <fieldset className="provider-fieldset" disabled={busy}>
+        <Fieldset className="provider-fieldset" disabled={busy}>
           {field ? (
             <ImageConnectionFields images={images} />
           ) : connected || isOff || editing ? (
@@ -122,7 +123,7 @@ function ImageSection({ settings, disabled, onSaved }: ImageSectionProps) {
             </SettingsNote>
           )}
           {editing && <EditFooter images={images} />}
-        </fieldset>
+        </Fieldset>
       </form>
     </SettingsGroup>
   )
