@@ -29,7 +29,7 @@ import { noticeRoutes } from './routes/notice-routes.ts'
 import { settingsRoutes } from './routes/settings-routes.ts'
 import { turnControlRoutes } from './routes/turn-control-routes.ts'
 import { turnRoutes } from './routes/turn-routes.ts'
-import { RunningTurns } from './running-turns.ts'
+import { type RunningTurn, RunningTurns } from './running-turns.ts'
 import {
   conversationSkills,
   sessionFactory,
@@ -214,20 +214,22 @@ export function createAgentServices(needs: Needs) {
     async closeCutOffRuns() {
       const cutOff = await runningTurns.load()
       if (cutOff.length === 0) return
-      const closings = cutOff.map(async (run) => {
+      const close = async (run: RunningTurn) => {
         const project = projects.get(run.projectId)
         if (!project) return
         agentWork.resume(project)
         const snapshot = checkpoints.snapshot(project).finally(() => agentWork.runOver(project.id))
         const found = Promise.all([snapshot, conversations.get(project, run.conversationId)])
-        await agents
-          .closeCutOff(
-            project,
-            run,
-            found.then(([closing, conversation]) => ({ closing, conversation })),
-          )
-          .catch((error: unknown) => warn('Could not close a turn that was cut off', error))
-      })
+        await agents.closeCutOff(
+          project,
+          run,
+          found.then(([closing, conversation]) => ({ closing, conversation })),
+        )
+      }
+      const closings = cutOff.map((run) =>
+        // The project's folder may be away, with the disk that it is on.
+        close(run).catch((error: unknown) => warn('Could not close a turn that was cut off', error)),
+      )
       void Promise.all(closings).then(() => runningTurns.forgetEarlier())
     },
 

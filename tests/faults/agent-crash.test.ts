@@ -2,7 +2,7 @@ import { fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { UploadedAttachment } from '#shared/agent/api.ts'
@@ -146,4 +146,16 @@ test('a turn cut off by a kill ends with the next start, and its undo leaves wha
   expect(await after.ask(`${path}/checkpoints/${checkpointId}/undo`, {})).toMatchObject({
     changed: ['floor.txt'],
   })
+})
+
+test('the service starts while the project of a turn that was cut off is away', async () => {
+  const before = await startTestService()
+  const project = await before.ask<ProjectRecord>('/projects', { name: 'Leap' })
+  await before.stop()
+  await rm(project.workspacePath, { recursive: true })
+  const turns = [{ projectId: project.id, conversationId: randomUUID(), begun: 'a' }]
+  await writeFile(join(before.dataDirectory, 'running-turns.json'), JSON.stringify({ turns }))
+
+  const after = await startTestService({ dataDirectory: before.dataDirectory })
+  expect(await after.ask('/projects')).toMatchObject([{ id: project.id }])
 })
