@@ -42,7 +42,9 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   agentRuntimes.syncPluginAgents()
   plugins.startAppPlugins()
   plugins.market.startDevelopment()
-  void canvas.generation.resume().catch(warn('Could not go on with paid generations'))
+  void history.agentWork
+    .asPerson(() => canvas.generation.resume())
+    .catch(warn('Could not go on with paid generations'))
 }
 
 /**

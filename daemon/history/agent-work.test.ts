@@ -1,21 +1,32 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { AgentWork } from './agent-work.ts'
 import { CheckpointStore } from './checkpoint-store/index.ts'
 
-test('a call of an outside agent may have begun shortly before its report, and no earlier', async () => {
+const store = new CheckpointStore()
+let project: ProjectRecord
+let work: AgentWork
+beforeEach(async () => {
   const storagePath = await temporaryFolder()
-  const workspacePath = join(storagePath, 'workspace')
-  await mkdir(workspacePath)
-  const project = { id: 'game', workspacePath, storagePath } as ProjectRecord
-  const write = (name: string) => writeFile(join(workspacePath, name), name)
-  const store = new CheckpointStore()
-  const work = new AgentWork(store, () => true)
-  const snapshot = () => work.turnSnapshot(project, () => store.snapshot(project))
+  project = { id: 'game', workspacePath: join(storagePath, 'workspace'), storagePath } as ProjectRecord
+  await mkdir(project.workspacePath)
+  work = new AgentWork(store, () => true)
+})
 
+const at = (name: string) => join(project.workspacePath, name)
+const write = (name: string) => writeFile(at(name), name)
+const snapshot = () => work.turnSnapshot(project, () => store.snapshot(project))
+
+/** What the agent changed between two snapshots. */
+async function changes(before: string, after: string) {
+  const own = await work.rangeOf(project, { before, after })
+  return await store.diff(project, own.before, own.after)
+}
+
+test('a call of an outside agent may have begun shortly before its report, and no earlier', async () => {
   const before = await snapshot()
   await write('saved long before')
   vi.spyOn(Date, 'now').mockReturnValueOnce(Date.now() + 1_000)
@@ -31,11 +42,40 @@ test('a call of an outside agent may have begun shortly before its report, and n
   await write('saved after')
   const after = await snapshot()
 
-  const own = await work.rangeOf(project, { before, after })
-  const changes = await store.diff(project, own.before, own.after)
-  expect(changes.map(({ path }) => path)).toEqual([
+  expect((await changes(before, after)).map(({ path }) => path)).toEqual([
     'during',
     'just before',
     'long before a report that comes with the end',
   ])
+})
+
+test('what others made during a turn is there to come back when the agent removes or moves it', async () => {
+  const before = await snapshot()
+  for (const name of ['moved', 'removed', 'removed by others']) await write(name)
+  await work.callStarts('game', '1', 'bash')
+  await rename(at('moved'), at('new place'))
+  await rm(at('removed'))
+  await write('passing')
+  await work.callEnds('game', '1')
+  await rm(at('passing'))
+  await rm(at('removed by others'))
+  const after = await snapshot()
+
+  expect(await changes(before, after)).toEqual([
+    { path: 'moved', kind: 'removed' },
+    { path: 'new place', kind: 'added' },
+    { path: 'removed', kind: 'removed' },
+  ])
+})
+
+test("a turn that is closed late is the agent's work alone too", async () => {
+  const before = await snapshot()
+  await write('mine')
+  await work.callStarts('game', '1', 'bash')
+  await write('its')
+  await work.callEnds('game', '1')
+  work.runOver('game')
+  const after = await snapshot()
+
+  expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
 })

@@ -87,6 +87,9 @@ export class AgentWork {
   /** Runs something of the service for the agent. */
   asAgent = <T>(operation: () => T): T => withWriteWatcher(this.#watcher('agent'), operation)
 
+  /** Runs something of the service that goes on for the person. */
+  asPerson = <T>(operation: () => T): T => withWriteWatcher(this.#watcher('other'), operation)
+
   /** Takes a snapshot with which a turn begins or ends. */
   async turnSnapshot(project: ProjectRecord, take: () => Promise<string>): Promise<string> {
     // Not one of the queued marks: it may wait for a request whose write waits for those.
@@ -101,7 +104,9 @@ export class AgentWork {
   }
 
   #begin(project: ProjectRecord): Run {
-    const run = newRun(project)
+    // The last turn may not be closed yet.
+    const { marks = [], writes = [] } = this.#runs.get(project.id) ?? {}
+    const run = { ...newRun(project), marks, writes }
     this.#runs.set(project.id, run)
     rmSync(run.log, { force: true })
     return run
@@ -183,12 +188,10 @@ export class AgentWork {
 
     const before: OtherFiles = new Map()
     const after: OtherFiles = new Map()
-    for (const { path, from, to } of await this.#store.changes(project, turn.before, turn.after)) {
-      const history = histories.get(path)
-      if (!history) continue
-      const left = history.state === 'others' ? { before: to, after: to } : history
-      if (!isSame(left.before, from)) before.set(path, left.before)
-      if (!isSame(left.after, to)) after.set(path, left.after)
+    for (const [path, { state, start, end, ...left }] of histories) {
+      if (state === 'both' && isSame(start, end)) continue // others have taken it back
+      if (!isSame(left.before, start)) before.set(path, left.before)
+      if (!isSame(left.after, end)) after.set(path, left.after)
     }
     return {
       before: before.size > 0 ? await this.#store.variant(project, turn.before, before) : turn.before,
@@ -209,9 +212,10 @@ export class AgentWork {
         const ended = now()
         addMark(run, { commit, author, began, ended })
         if (begunBy === undefined || !previous || previous.commit === commit) return
+        const at = (previous.ended + began) / 2 // surely between these two marks
         for (const { path } of await this.#store.changes(run.project, previous.commit, commit))
           if (await hasChangedSince(join(run.project.workspacePath, path), begunBy))
-            addWrite(run, { path, author: 'agent', at: ended })
+            addWrite(run, { path, author: 'agent', at })
       } catch {
         run.missed ||= author === 'agent'
       }
@@ -297,21 +301,24 @@ function authors({ author, ended }: Mark, writes: Write[], since: number): (path
   }
 }
 
-/** What happened to one file during a turn: `before` and `after` are the agent's change alone. */
+/** What happened to one file from the `start` of a turn to its `end`: `before` and `after` are the agent's change alone. */
 interface FileHistory {
   /** "both": others went on with what the agent had left. */
   state: 'others' | 'agent' | 'both'
+  start: FileSide | undefined
+  end: FileSide | undefined
   before: FileSide | undefined
   after: FileSide | undefined
 }
 
 function continued(history: FileHistory | undefined, { from, to }: FileChange, author: Author): FileHistory {
+  const start = history ? history.start : from
   if (!history || history.state === 'others')
     return author === 'agent'
-      ? { state: 'agent', before: from, after: to }
-      : { state: 'others', before: to, after: to }
-  if (history.state === 'both') return history
-  return author === 'agent' ? { ...history, after: to } : { ...history, state: 'both' }
+      ? { state: 'agent', start, end: to, before: from, after: to }
+      : { state: 'others', start, end: to, before: to, after: to }
+  if (history.state === 'both') return { ...history, end: to }
+  return author === 'agent' ? { ...history, end: to, after: to } : { ...history, end: to, state: 'both' }
 }
 
 function isSame(one: FileSide | undefined, other: FileSide | undefined): boolean {
