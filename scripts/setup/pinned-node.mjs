@@ -10,27 +10,38 @@ const version = optionalDependencies[names[0]]
 const system = process.platform === 'win32' ? 'win' : process.platform
 const packed = names.find((name) => name.endsWith(`-${system}-${process.arch}`))
 
-/** Whether the packages bring the pinned Node for this system. */
-export const isNodePacked = packed !== undefined
+/** The package that brings the pinned Node for this system, if there is one. */
+export const nodePackage = packed
 
 /** The pinned Node. Where there is none, the machine's own will do if it is as new. */
 export function findNode() {
   const pinned = pinnedNode(PACKAGES)
-  if (existsSync(pinned)) return pinned
+  return existsSync(pinned) ? pinned : findOwnNode()
+}
+
+export function findOwnNode() {
   const own = process.versions.node
-  if (own.localeCompare(version, 'en', { numeric: true }) >= 0) return process.execPath
+  if (isOwnNodeNew()) return process.execPath
   return fail(
     `On this system Brivalto needs Node ${version} or later, and this is ${own}. Install a newer one from nodejs.org and try again.`,
   )
 }
 
+export function isOwnNodeNew() {
+  return process.versions.node.localeCompare(version, 'en', { numeric: true }) >= 0
+}
+
 /** So that the machine's own takes its place, as on a Linux with another C library. */
 export function removeUnusableNode(packages) {
-  if (!packed || spawnSync(pinnedNode(packages), ['--version']).status === 0) return
+  if (!packed || runs(pinnedNode(packages))) return
   rmSync(join(packages, packed), { recursive: true })
   rmSync(join(packages, '.bin', 'node'), { force: true })
 }
 
-function pinnedNode(packages) {
+export function runs(node) {
+  return spawnSync(node, ['--version']).status === 0
+}
+
+export function pinnedNode(packages) {
   return join(packages, packed ?? '', 'bin', system === 'win' ? 'node.exe' : 'node')
 }

@@ -1,5 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { exitOf } from './child.mjs'
 
@@ -38,14 +38,14 @@ const FOR_FAST_TESTS = { 'chromium-headless-shell': () => isOnPath('chromium-hea
 export async function installForWindow() {
   const missing = await install(FOR_WINDOW)
   if (missing.length > 0)
-    console.error(`Brivalto makes use of programs and fonts that this system lacks. ${howToInstall(missing)}`)
+    console.error(`Brivalto makes use of programs and fonts that this system lacks: ${howToInstall(missing)}`)
 }
 
 /** Resolves to what the person must still do before the tests can run. */
 export async function installForTests() {
   const missing = await install({ ...FOR_WINDOW, ...FOR_TESTS, ...FOR_FAST_TESTS })
   const needed = missing.filter((name) => name in FOR_TESTS)
-  if (needed.length > 0) return `The tests need programs that this system lacks. ${howToInstall(needed)}`
+  if (needed.length > 0) return `The tests need programs that this system lacks: ${howToInstall(needed)}`
 }
 
 /** Installs what is missing, as far as this account may. Resolves to the packages that are still missing. */
@@ -72,8 +72,33 @@ function aptGet(...parameters) {
   )
 }
 
+const INSTALLERS = {
+  debian: 'sudo apt-get install',
+  ubuntu: 'sudo apt-get install',
+  fedora: 'sudo dnf install',
+  arch: 'sudo pacman -S',
+}
+/** Where a system's package isn't called as on Debian. */
+const OTHER_NAMES = {
+  ubuntu: { chromium: 'chromium-browser' },
+  fedora: {
+    'fonts-noto-cjk': 'google-noto-sans-cjk-fonts',
+    ffmpeg: 'ffmpeg-free',
+    xvfb: 'xorg-x11-server-Xvfb',
+  },
+  arch: { 'fonts-noto-cjk': 'noto-fonts-cjk', xvfb: 'xorg-server-xvfb' },
+}
+
+/** Names what is missing, and the command where it is known. */
 function howToInstall(names) {
-  return `To install them: sudo apt-get install ${names.join(' ')}`
+  const release = existsSync('/etc/os-release') ? readFileSync('/etc/os-release', 'utf8') : ''
+  const systems = ['ID', 'ID_LIKE'].flatMap(
+    (key) => new RegExp(`^${key}="?([^"\n]*)`, 'm').exec(release)?.[1]?.split(' ') ?? [],
+  )
+  const system = systems.find((name) => name in INSTALLERS)
+  const list = `${names.join(', ')}.`
+  if (!system) return list
+  return `${list}\nTo install them: ${INSTALLERS[system]} ${names.map((name) => OTHER_NAMES[system]?.[name] ?? name).join(' ')}`
 }
 
 function isOnPath(program) {
