@@ -15,6 +15,13 @@ import type { ChromiumPage } from './page.ts'
 const WINDOW_TIMEOUT = 30_000
 const EMPTY_WINDOW =
   '--app=data:text/html,<title>Brivalto</title><meta name="color-scheme" content="light dark">'
+/** After an update the first window waits while the interface is built, which this shows after a second. */
+const WAITING = `<style>
+  i { position: fixed; inset: 0; margin: auto; width: 24px; height: 24px; border-radius: 50%;
+    border: 3px solid gray; border-top-color: transparent; animation: turn 1s linear infinite, show 1s step-end }
+  @keyframes turn { to { rotate: 1turn } }
+  @keyframes show { from { opacity: 0 } }
+</style><i>`
 const FLAGS = [
   '--window-size=1200,780',
   '--class=Brivalto',
@@ -255,5 +262,6 @@ async function centered(page: ChromiumPage) {
   const { x: left, y: top, width, height } = defaultWindowBounds(area)
   const bounds = { left, top, width, height }
   await root.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {}) // a window manager may refuse
+  await evaluate(page.devtools, `document.body.innerHTML = ${JSON.stringify(WAITING)}`)
   return page
 }
