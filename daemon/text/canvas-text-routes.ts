@@ -9,6 +9,7 @@ import {
   reviseCanvasTable,
   type CanvasRequestServices,
 } from './text-generation/canvas-request.ts'
+import { UnreceivedTexts } from './unreceived-texts.ts'
 
 const MAX_BODY_BYTES = 32_000
 
@@ -20,12 +21,16 @@ interface CanvasTextRouteServices extends CanvasRequestServices {
 export function canvasTextRoutes(server: HttpServer, services: CanvasTextRouteServices) {
   const { projects } = services
   const bodyLimit = MAX_BODY_BYTES
+  const texts = new UnreceivedTexts<Awaited<ReturnType<typeof generateCanvasText>>>()
 
   route(
     server,
     'POST /projects/:projectId/canvas/text/generate',
     { bodyLimit, body: TextRequest },
-    ({ params, body }) => generateCanvasText(services, findProject(projects, params), body),
+    ({ params, body }, reply) =>
+      texts.answer({ params, body }, reply.raw, () =>
+        generateCanvasText(services, findProject(projects, params), body),
+      ),
   )
   route(
     server,

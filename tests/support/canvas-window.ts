@@ -3,6 +3,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { Interface } from './browser.ts'
 import { canvasFolder } from './canvas/canvas-store.ts'
 import { connectModel } from './connected-model.ts'
+import type { ScriptedModelOptions } from './scripted-model-server.ts'
 import { startTestService, type TestService } from './test-service.ts'
 
 interface CanvasWindowOptions {
@@ -11,6 +12,8 @@ interface CanvasWindowOptions {
   /** Each document's Markdown by its id, which is also its title. */
   documents?: Record<string, string>
   type?: 'asset-canvas' | 'web-game'
+  /** What the model answers outside the agent's work. */
+  aside?: ScriptedModelOptions['aside']
   service?: TestService
   /** Runs before the page opens. */
   prepare?: (service: TestService, project: ProjectRecord) => Promise<unknown>
@@ -21,7 +24,7 @@ interface CanvasWindowOptions {
 export async function openCanvasWindow(app: Pick<Interface, 'openPage'>, options: CanvasWindowOptions = {}) {
   const { nodes, documents = {}, type = 'asset-canvas', service = await startTestService() } = options
   await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
-  const model = await connectModel(service, { aside: 'Fox' })
+  const model = await connectModel(service, { aside: options.aside ?? 'Fox' })
   const project = await service.ask<ProjectRecord>('/projects', { name: 'Fox', type })
 
   const folder = canvasFolder(project.workspacePath)

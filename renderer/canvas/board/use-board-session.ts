@@ -6,6 +6,7 @@ import { isWindowClosing, useWindowClosing } from '../../shell/window/close-guar
 import { startCanvasRefreshLoop } from '../client/canvas-stream.ts'
 import { toBoardNode } from '../rules/board-form.ts'
 import type { BoardProps } from './board-props.ts'
+import { resumeTexts } from './commands/generation.ts'
 import { followJobs } from './commands/jobs.ts'
 import type { BoardInputs, BoardSession } from './state/board-session.ts'
 import { useCanvasCatalogs } from './use-canvas-catalogs.ts'
@@ -62,6 +63,7 @@ export function useBoardSession<Session extends BoardSession>(
     if (!isLive) return
     leftSessions.delete(sessionKey(session))
     const stopJobs = followJobs(session)
+    resumeTexts(session)
     return () => {
       if (isWindowClosing()) session.state.groupRun?.stop()
       if (session.state.groupRun) void keepRunning(session).then(stopJobs)

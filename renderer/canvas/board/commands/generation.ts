@@ -1,7 +1,9 @@
 import { canvasDownstream } from '#shared/canvas/canvas-chains.ts'
 import type { StartedJob } from '#shared/media/media-job.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import { ApiError } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
+import { readStored, writeStored } from '../../../local-storage.ts'
 import { generateCanvasText } from '../../client/canvas-requests.ts'
 import type { TextEffort } from '../../model/editor-node.ts'
 import type { MediaSource } from '../../model/node-views.ts'
@@ -30,11 +32,16 @@ export async function generateNode(
   })
 }
 
+interface TextChoice {
+  model: ModelRef
+  effort: TextEffort
+}
+
 /** Lets a language model write a text node. A failure also shows on the node. */
 export function writeText(
   session: BoardSession,
   id: string,
-  { model, effort }: { model: ModelRef; effort: TextEffort },
+  { model, effort }: TextChoice,
   signal?: AbortSignal,
 ): Promise<void> {
   const { projectId, boardId, storage } = session
@@ -47,7 +54,13 @@ export function writeText(
     await session.state.flushContent()
     signal?.throwIfAborted()
     const request = { instruction, model, ...effort, referenceSource: { boardId, nodeId: id } }
-    const answer = await generateCanvasText(projectId, request, storage.version)
+    writeStored(writingKey(session, id), JSON.stringify({ model, effort }))
+    const answer = await generateCanvasText(projectId, request, storage.version).catch((error: unknown) => {
+      // Without an answer, which is how a reload ends the request, the service goes on.
+      if (error instanceof ApiError) writeStored(writingKey(session, id), undefined)
+      throw error
+    })
+    writeStored(writingKey(session, id), undefined)
     const { reasoningLevel, nativeReasoningLevel } = effort
     session.history.commit()
     session.patchData(id, {
@@ -58,6 +71,19 @@ export function writeText(
     })
     session.history.commit()
   })
+}
+
+/** Asks again for the texts that were being written when the page was reloaded. The service has gone on with them. */
+export function resumeTexts(session: BoardSession) {
+  for (const { id, type } of session.board().nodes) {
+    const stored = type === 'text' ? readStored(writingKey(session, id)) : undefined
+    if (stored === undefined || session.state.requesting.has(id)) continue
+    void writeText(session, id, JSON.parse(stored) as TextChoice).catch(() => {}) // it shows on the node
+  }
+}
+
+function writingKey({ projectId, boardId }: BoardSession, id: string) {
+  return `canvas-text-writing:${projectId}:${boardId}:${id}`
 }
 
 /** The node is busy during the request, and is never asked twice at once. */
