@@ -99,7 +99,6 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
   const { projects, preview, models, media, game, canvas, plugins, agent, agentRuntimes } = services
   const steps: (() => Promise<void> | void)[] = [
     () => services.pageFiles.close(),
-    () => services.pluginMedia.close(),
     () => plugins.services.native.stopPersistent(),
     () => agent.continuations.close(),
     () => agent.scheduledMessages.close(),
@@ -108,7 +107,8 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => services.mcp.external.close(),
     () => projects.naming.close(),
     () => services.pluginMcp.host.close(),
-    () => canvas.generation.close(), // before the sign-out, which would end a cloud job as failed
+    () => canvas.generation.close(), // before what would end its jobs as failed: the plugins' paid steps, the sign-out
+    () => services.pluginMedia.close(),
     () => media.cloudModels.setSession(null),
     () => models.modelAuth.close(),
     () => plugins.market.close(),

@@ -309,7 +309,7 @@ addTexts({
       searchingFor: search('Searching for', '正在搜索'),
       searchingWeb: search('Searching the web for', '正在网上搜索'),
     },
-    stillComing: ['Still generating; it will be on the canvas', '仍在生成，完成后会出现在画布上'],
+    stillComing: ['Left generating; the result goes to the canvas', '在后台继续生成，结果会放到画布上'],
     summary: {
       actionFailed: ['an action failed', '一项操作失败'],
       actionsFailed: ['some actions failed', '部分操作失败'],
