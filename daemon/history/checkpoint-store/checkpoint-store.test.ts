@@ -431,9 +431,10 @@ describe('undoing a turn', () => {
     const own = (...args: string[]) => execFileSync('git', ['-C', project.workspacePath, ...args])
     own('init', '--quiet')
     own('add', '--force', ...Object.keys(tracked))
-    before = await checkpoints.snapshot(project)
+    before = await checkpoints.snapshotForTurn(project)
     await write({ 'build/config.js': '2', private: undefined, 'build/bundle.js': '2' })
     own('rm', '--quiet', '--cached', 'private/gone')
+    own('add', '--force', 'build/bundle.js')
     after = await checkpoints.snapshot(project)
 
     const changed = Object.keys(tracked)
@@ -442,6 +443,16 @@ describe('undoing a turn', () => {
     for (const path of changed) expect(await readFile(at(path), 'utf8')).toBe('1')
     expect(await readFile(at('build/bundle.js'), 'utf8')).toBe('2')
     await expect(lstat(at('private/other'))).rejects.toThrow('ENOENT')
+
+    // What git has begun or ceased to track since is no file that came or went.
+    await checkpoints.snapshotForTurn(project)
+    await checkpoints.restore(project, before)
+    expect(await readFile(at('build/bundle.js'), 'utf8')).toBe('2')
+    own('rm', '--quiet', '--cached', '-r', 'build')
+    await checkpoints.snapshotForTurn(project)
+    await write({ 'build/config.js': undefined })
+    await checkpoints.restore(project, before)
+    expect(await readFile(at('build/config.js'), 'utf8')).toBe('1')
   })
 
   test('asks about a file that a server keeps writing', async () => {

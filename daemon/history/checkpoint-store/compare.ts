@@ -21,6 +21,8 @@ export interface FileChange {
   path: string
   from?: FileSide
   to?: FileSide
+  /** An ignored file that only one snapshot has: perhaps git has merely begun or ceased to track it. */
+  isUntold?: true
 }
 
 export interface Comparison {
@@ -107,7 +109,7 @@ class TreeComparison {
       return (entry ? [isFolder(entry)] : kinds).some((kind) => rule.ignores(path, kind))
     })
     // A snapshot doesn't tell whether there was an ignored file. One that is ignored wherever it was recorded is
-    // tracked by git, and then each of them would have it.
+    // tracked by git, and then those of one turn would each have it.
     const isUntold = entries.some((entry, index) => !entry && ignored[index])
     if (isUntold && entries.some((entry, index) => entry && !ignored[index])) return
 
@@ -118,7 +120,8 @@ class TreeComparison {
         entries.map((entry, index) => ({ tree: tree(entry), rules: rules[index]!.inFolder(path) })),
       )
     }
-    if (kinds.includes(false)) this.#changes.push({ path, from: fileSide(from), to: fileSide(to) })
+    if (!kinds.includes(false)) return
+    this.#changes.push({ path, from: fileSide(from), to: fileSide(to), ...(isUntold && { isUntold }) })
   }
 
   async #entries(tree: string | undefined): Promise<Map<string, TreeEntry>> {

@@ -39,7 +39,10 @@ export async function takeSnapshot(
   const paths = await WorkspacePaths.open(workspace)
   const started = Date.now()
   const newest = readNewest(store)
-  const [known, rules] = await Promise.all([tools.statCaches.read(store), tools.rulesOf(workspace)])
+  const [known, rules] = await Promise.all([
+    tools.statCaches.read(store),
+    tools.rulesOf(workspace, beginsTurn),
+  ])
   const changes = known.root && (await changedEntries(known.root, workspace, tools.threads))
   const walk = new WorkspaceWalk({
     store,

@@ -43,16 +43,19 @@ function keepRules() {
   }
 }
 
-/** The rules at a workspace's root. They stay the same object while git tracks the same files. */
+/**
+ * The rules at a workspace's root. They stay the same object while git tracks the same files, and for a whole turn: a
+ * file that the agent only adds to git was there before.
+ */
 function keepTracked(threads: StoreThreads) {
   const kept = new Map<string, { stamp: string; paths: string[]; rules: GitignoreRules }>()
-  return async (workspace: string): Promise<GitignoreRules> => {
+  return async (workspace: string, beginsTurn: boolean): Promise<GitignoreRules> => {
     const known = kept.get(workspace)
+    if (known && !beginsTurn) return known.rules
     const { stamp, paths = known!.paths } = await threads.run('readGitIndex', {
       workspace,
       known: known?.stamp,
     })
-    if (paths.length === 0) return GitignoreRules.none
     const isSame = known && (known.paths === paths || known.paths.join('\n') === paths.join('\n'))
     const rules = isSame ? known.rules : GitignoreRules.besides(paths)
     kept.delete(workspace)

@@ -95,7 +95,9 @@ async function tryRestore(
 
   const [target] = (await readSnapshots(store, commit)) as [StoredSnapshot]
   const current = await snapshot()
-  const { changes, omitted } = await compare(store, [current, target], tools)
+  const { changes: differences, omitted } = await compare(store, [current, target], tools)
+  const isThere = (path: string) => lstatIfPresent(current.paths.resolve(path)) !== undefined
+  const changes = differences.filter(({ path, isUntold }) => !isUntold || !isThere(path))
   // What the target holds at a place that cannot be read now.
   const unreadable = omitted.filter(({ path, to }) => to && !within(path, unread([target])))
   const blocked = sorted([
@@ -395,6 +397,7 @@ async function blockedPlaces(
     for (const folder of parents(path)) {
       const place = await placeAt(folder)
       if (place !== 'folder') return place === 'taken' // everything below a free path will be created
+      paths.record(folder, await lstat(paths.resolve(folder))) // the snapshot passes over an ignored one
     }
     const place = await placeAt(path)
     if (place !== 'folder') return place === 'taken'
