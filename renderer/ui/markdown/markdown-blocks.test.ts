@@ -1,4 +1,4 @@
-import { Lexer } from 'marked'
+import { Lexer, type Tokens } from 'marked'
 import { expect, test } from 'vitest'
 import { MarkdownBlocks } from './markdown-blocks.ts'
 
@@ -66,6 +66,11 @@ test('a table of which most cells are missing stays as written', () => {
   expect(table(500, '|\n'.repeat(1000))).toMatchObject([[{ type: 'html' }]])
   expect(table(10, '| a |\n'.repeat(20))).toMatchObject([[{ type: 'table' }]])
   expect(table(20, `${'|'.repeat(21)}\n`.repeat(500))).toMatchObject([[{ type: 'table' }]])
+})
+
+test('emphasis that takes too long to find stays as written', () => {
+  const [paragraph] = new MarkdownBlocks().parse('_a*b*'.repeat(4000)).flat() as Tokens.Paragraph[]
+  expect(paragraph!.tokens.length).toBeLessThan(100)
 })
 
 test('only what is near a change of a long text is made anew', () => {

@@ -5,6 +5,7 @@ export type Blocks = readonly Token[]
 const SECTION_LENGTH = 32
 const MAX_DEPTH = 100
 const SPARE_CELLS = 200
+const MAX_SEARCHED = 50_000
 
 /**
  * Splits a text into top-level blocks, grouped in sections. What a change can't reach keeps its identity, so a new word
@@ -29,7 +30,7 @@ export class MarkdownBlocks {
   }
 
   #parseAll(text: string) {
-    const lexer = new Lexer({ gfm: true, tokenizer: new WrittenTables() })
+    const lexer = new Lexer({ gfm: true, tokenizer: new BoundedTokenizer() })
     this.#closed = []
     this.#closedLength = 0
     this.#open = lexBlocks(lexer, text)
@@ -104,7 +105,7 @@ export class MarkdownBlocks {
   /** `undefined` when the part defines a link or did so before: words anywhere may be that link. */
   #parsePart(text: string, replaced: Blocks): Blocks | undefined {
     if (replaced.some(definesLink)) return undefined
-    const lexer = new Lexer({ gfm: true, tokenizer: new WrittenTables() })
+    const lexer = new Lexer({ gfm: true, tokenizer: new BoundedTokenizer() })
     Object.assign(lexer.tokens.links, this.#links)
     const blocks = lexBlocks(lexer, text)
     return blocks.some(definesLink) ? undefined : blocks
@@ -129,8 +130,21 @@ function lexBlocks(lexer: Lexer, text: string): Token[] {
   }
 }
 
-/** Rows may leave out cells, which the lexer then adds: in a few kilobytes, half a million. Such a table stays as written. */
-class WrittenTables extends Tokenizer {
+/** Leaves as written what would hold the window for seconds. */
+class BoundedTokenizer extends Tokenizer {
+  /** How many characters were searched for the ends of emphasis, by the text that it stands in. */
+  #searched = new Map<string, number>()
+
+  /** Each mark without an end is searched for through the whole paragraph, and a few kilobytes may hold thousands. */
+  override emStrong(source: string, paragraph: string, before?: string) {
+    const searched = this.#searched.get(paragraph) ?? 0
+    if (searched > MAX_SEARCHED) return undefined
+    const token = super.emStrong(source, paragraph, before)
+    if (/^[*_]/.test(source)) this.#searched.set(paragraph, searched + (token?.raw.length ?? source.length))
+    return token
+  }
+
+  /** Rows may leave out cells, which the lexer then adds: in a few kilobytes, half a million. */
   override table(source: string) {
     const [raw = '', header = '', , rows = ''] = this.rules.block.table.exec(source) ?? []
     const cells = header.split('|').length * rows.split('\n').length
@@ -140,7 +154,7 @@ class WrittenTables extends Tokenizer {
 
 /** A text without its marks and code, to be read aloud. */
 export function markdownWords(text: string): string {
-  return lexBlocks(new Lexer({ gfm: true, tokenizer: new WrittenTables() }), text)
+  return lexBlocks(new Lexer({ gfm: true, tokenizer: new BoundedTokenizer() }), text)
     .map(wordsOf)
     .join(' ')
     .replace(/\s+/g, ' ')
