@@ -191,6 +191,15 @@ test('a Skill is listed, turned off for a project, moved there, read and removed
   expect(changes).toEqual([undefined, undefined, project, project, undefined, project, project, undefined])
 })
 
+test('a project’s own Skill takes the place of one with the same name for every project', async () => {
+  const { root, project, library, install } = await openLibrary()
+  await write(join(root, 'art'), { 'SKILL.md': skill('art') })
+  await install(join(root, 'art'))
+  await install(join(root, 'art'), { scope: 'project', project: 'p' })
+  const used = await library.sessionSkills({ folder: project, includeProject: true })
+  expect(used.map(({ path }) => path)).toEqual([join(project, '.agents/skills/art/SKILL.md')])
+})
+
 test.each([
   ['GET /skills?project=x', undefined, 404, 'There is no such project.'],
   [

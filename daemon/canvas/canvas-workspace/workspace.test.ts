@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { boardFile, edge, libraryRef, node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
@@ -8,6 +8,7 @@ import { canvasPath } from '../../projects/canvas-files.ts'
 import { resolveCanvasTextReferences } from '../canvas-text-references.ts'
 import { gameDesignMetadata } from '../game-design-context.ts'
 import { removeCanvasAssetReferences, renameCanvasDocumentLinks } from './asset-links.ts'
+import { removeUntouchedCanvas } from './creation.ts'
 
 const DESIGN = { documents: [{ id: 'design', title: 'The "Fox"' }], mainDocumentId: 'design' }
 const entries = (count: number, title = '') =>
@@ -36,6 +37,20 @@ test('the first change writes the canvas, also after a kill in the middle of tha
   expect(await readdir(join(workspace, '.brivalto/local'))).toEqual([])
   expect(await store.workspace(id)).toEqual(listing)
   expect(await store.board(id, boardId)).toEqual(shown)
+})
+
+test('only a canvas that nobody has changed is removed', async () => {
+  const { store, id, workspace, path } = await startCanvasStore()
+  const boardId = (await store.workspace(id)).boards[0]!.id
+  await store.changeBoards(id, { type: 'rename', boardId, name: 'Untitled' })
+  const board = path(`boards/${boardId}.json`)
+  const made = await readFile(board, 'utf8')
+  await writeFile(board, made.replace('"nodes"', ' "nodes"'))
+  await removeUntouchedCanvas(workspace)
+  expect(await readdir(workspace)).toContain('canvas')
+  await writeFile(board, made)
+  await removeUntouchedCanvas(workspace)
+  expect(await readdir(workspace)).not.toContain('canvas')
 })
 
 test.each([

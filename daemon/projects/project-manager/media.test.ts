@@ -128,6 +128,11 @@ test('entries are made, renamed and deleted, and their records follow', async ()
   await expect(projects.createWorkspaceEntry(id, 'art', 'hero.png', 'file')).rejects.toMatchObject({
     statusCode: 409,
   })
+  await projects.createWorkspaceEntry(id, 'art', 'taken.png', 'file')
+  await expect(projects.renameWorkspaceEntry(id, 'art/hero.png', 'taken.png')).rejects.toMatchObject({
+    code: 'entry_name_taken',
+  })
+  await projects.deleteWorkspaceEntry(id, 'art/taken.png')
   for (const path of ['.git', '.GIT', 'art/.git/config'])
     await expect(projects.deleteWorkspaceEntry(id, path)).rejects.toMatchObject({ code: 'entry_protected' })
   const { id: assetId } = await registerProjectAsset(workspace, { name: 'hero.png', path: 'art/hero.png' })

@@ -121,6 +121,17 @@ test('what was being written in a new conversation is there after a restart', as
   expect(await page.locator('.turn').count()).toBe(0)
 })
 
+test('a message that the service refuses stays in the box', async () => {
+  const { page, prompt } = await openProjectWindow(app)
+  await page.route(/\/turns(\?|$)/, (route) =>
+    route.fulfill({ status: 409, json: { error: 'Another workspace operation is running.' } }),
+  )
+  await prompt.fill('Dig a cave')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').filter({ hasText: 'Another' }).first().waitFor()
+  expect(await prompt.innerText()).toBe('Dig a cave')
+})
+
 test('the design document goes along with a message', async () => {
   const { page, prompt, workspacePath, model } = await openProjectWindow(app, {
     steps: [{ text: 'Read it.' }],

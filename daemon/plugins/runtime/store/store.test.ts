@@ -273,7 +273,7 @@ describe('installation', () => {
   })
 
   test('uninstalling forgets the grants, and the data unless it is kept', async () => {
-    const { services, install } = await pluginRuntime()
+    const { services, install, stored } = await pluginRuntime()
     const { installation, values, grants } = services
     const configuration = { name: { type: 'text', title: 'Name' } }
     const { id, root } = await install({
@@ -288,6 +288,11 @@ describe('installation', () => {
       dataBytes: 5,
       projectFiles: ['./maps'],
     })
+
+    const newer = { ...ASKS.manifest, configuration, version: '2.0.0' }
+    await services.index.add(await writePlugin(stored('packages/acme/kit/2.0.0'), { manifest: newer }))
+    await installation.uninstall(id, '2.0.0')
+    expect([grants.plugin(id), values.count(id)]).toEqual([expect.anything(), 1])
 
     await installation.uninstall(id, '1.0.0', { keepData: true })
     const left = () => [
