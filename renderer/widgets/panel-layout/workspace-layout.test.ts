@@ -73,6 +73,19 @@ test('new panels come in, closed ones stay closed, and a plugin that was off fin
   expect(kept.known).toEqual(['chat', 'canvas', 'code', 'plugin:a/b:map', 'assets'])
 })
 
+test('a copied game opens with its panel, also after a project that offers none', () => {
+  const open = (id: string, type: string) => {
+    const offered = availablePanels(project(type))
+    const stored = loadDockLayout(id, offered)
+    const layout = reconcileDockLayout(stored, offered, defaultDockLayout('default', offered))
+    saveWorkspaceLayout(id, keepPluginPanels(stored, layout, offered))
+    return panels(layout).center
+  }
+  open('game', 'web-game')
+  expect(open('board', 'asset-canvas')).toEqual(['canvas code assets', 'canvas'])
+  expect(open('copy', 'web-game')).toEqual(['game design canvas code assets', 'game'])
+})
+
 test('without a layout of its own a project takes the last one, else the default', () => {
   const known = ['chat', 'canvas']
   stored.set('brivalto-workspace-layout:p1', '{"version":2}')

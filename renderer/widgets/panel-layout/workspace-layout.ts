@@ -70,7 +70,10 @@ export function reconcileDockLayout(
   return next
 }
 
-/** What to keep after a change. A plugin that is off for a while gets its panels back where they were. */
+/**
+ * What to keep after a change. Panels that aren't on offer keep their places: those of a plugin that is off for a while,
+ * and the game's, since the next project may take over this layout.
+ */
 export function keepPluginPanels(
   stored: WorkspaceLayout | undefined,
   layout: PanelLayout,
@@ -82,7 +85,7 @@ export function keepPluginPanels(
   const kept = eachArea((area) => {
     const panels = [...layout[area].panels]
     for (const [place, panel] of stored.layout[area].panels.entries()) {
-      if (typeof panel !== 'string' || !panel.startsWith('plugin:') || present.has(panel)) continue
+      if (typeof panel !== 'string' || present.has(panel)) continue
       panels.splice(place, 0, panel)
       present.add(panel)
     }
