@@ -34,6 +34,7 @@ import type { HostedView, HostedWorkspace } from './hosted-workspace.ts'
 import { PanelDock } from './layout/panel-dock.tsx'
 import { usePanelNodes } from './layout/panel-nodes.ts'
 import { useDesignRoute } from './layout/use-design-route.ts'
+import { useFirstGame } from './layout/use-first-game.ts'
 import { usePanelCommands } from './layout/use-panel-commands.tsx'
 import { usePanelLayout } from './layout/use-panel-layout.ts'
 import { BrowserPane } from './panels/browser/browser-pane.tsx'
@@ -174,6 +175,7 @@ function ShellWindow({
     onScrolled: () => checkViewedRef.current?.(),
   })
   usePanelCommands(layout)
+  useFirstGame(layout, nodes, project?.preview.status === 'ready')
   useDesignRoute(workspaceLayout, view, onViewChange)
   useNotificationView(projectId, loadedId)
   useSaveBeforeNavigate(

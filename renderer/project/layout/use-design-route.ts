@@ -15,7 +15,7 @@ export function useDesignRoute(
 
   // An address that asks for the canvas opens it; after that, the address follows the panels.
   useEffect(() => {
-    if (wantsCanvas) layout?.show('canvas')
+    if (wantsCanvas && !canvasVisible) layout?.show('canvas')
     // Runs only when the address changes.
     // oxlint-disable-next-line react/exhaustive-deps
   }, [hasLayout, wantsCanvas])

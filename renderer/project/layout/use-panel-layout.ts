@@ -63,6 +63,9 @@ export function usePanelLayout(project: ProjectRecord | undefined, contributed: 
     pluginPanels,
     visible: new Set(visiblePanels(layout, new Set(offered))) as ReadonlySet<PanelId>,
     show,
+    awaitsGame: stored.awaitsGame === true,
+    /** The person works with the panels that are there, so the game won't come forward by itself. */
+    leaveAsIs: () => save({ layout: stored.layout, known: stored.known }),
     /** Returns the function that brings this layout back, unless it has been changed again by then. */
     showBriefly: (panel: PanelId) => {
       const before = lastKept.current ?? stored // a capture may follow another's restore before the next render

@@ -34,7 +34,8 @@ test.each([
 ])('a new %s project %j opens with %s', (type, more, center, active) => {
   const created = project(type, more)
   seedWorkspaceLayout(created)
-  const { layout, known } = loadDockLayout('p1', [])
+  const { layout, known, awaitsGame } = loadDockLayout('p1', [])
+  expect(awaitsGame).toBe(type === 'general')
   expect(panels(layout)).toEqual({
     left: ['chat', 'chat'],
     center: [center, active],

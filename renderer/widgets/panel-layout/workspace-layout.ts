@@ -10,6 +10,8 @@ export interface WorkspaceLayout {
   layout: PanelLayout
   /** Every panel that was on offer when the layout was saved. */
   known: string[]
+  /** The person hasn't chosen a panel yet, so the game comes forward when it first runs. */
+  awaitsGame?: boolean
 }
 
 /** Holds the layout saved last in any project; with ":" and a project's id it holds that project's. */
@@ -106,22 +108,26 @@ export function seedWorkspaceLayout(project: ProjectRecord) {
   if (closed.length === 0) return
   const known = availablePanels(project)
   const layout = defaultDockLayout('default', known, undefined, new Set(closed))
-  if (project.type === 'general') layout.center.active = 'canvas'
-  writeStored(projectKey(project.id), layoutRecord({ layout, known }))
+  const awaitsGame = project.type === 'general'
+  if (awaitsGame) layout.center.active = 'canvas'
+  writeStored(projectKey(project.id), layoutRecord({ layout, known, awaitsGame }))
 }
 
 function projectKey(projectId: string) {
   return `${WORKSPACE_LAYOUT_KEY}:${projectId}`
 }
 
-function layoutRecord({ layout, known }: WorkspaceLayout) {
-  return JSON.stringify({ version: WORKSPACE_LAYOUT_VERSION, layout, known })
+function layoutRecord({ layout, known, awaitsGame }: WorkspaceLayout) {
+  const choice = awaitsGame && { awaitsGame }
+  return JSON.stringify({ version: WORKSPACE_LAYOUT_VERSION, layout, known, ...choice })
 }
 
 function readLayout(key: string): WorkspaceLayout | undefined {
   try {
     const record: unknown = JSON.parse(readStored(key) ?? 'null')
-    return isValidDockLayout(record) ? { layout: record.layout, known: record.known } : undefined
+    if (!isValidDockLayout(record)) return undefined
+    const { layout, known, awaitsGame } = record
+    return { layout, known, awaitsGame: awaitsGame === true }
   } catch {
     return undefined // not JSON: as if nothing had been stored
   }

@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { accessibilityProblems, passRequestsTo, sharedInterface } from '../../support/browser.ts'
+import { connectModel } from '../../support/connected-model.ts'
 import { openProjectWindow, showPanel } from '../../support/project-window.ts'
 import { startTestService } from '../../support/test-service.ts'
 
@@ -21,6 +22,25 @@ async function playGame(files: Record<string, string> = {}, options = {}) {
   await game.getByText('Level 1').waitFor()
   return { ...opened, game }
 }
+
+test('a new game project begins on the canvas, and shows its game when that first runs', async () => {
+  const service = await startTestService()
+  const model = await connectModel(service, { aside: 'Leap' })
+  await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  const { page } = await app.openPage('', { service })
+  await page.getByRole('button', { name: /^Game project/ }).click()
+  await page.locator('.prompt-editor:focus').waitFor()
+  const seen = Promise.withResolvers<void>()
+  model.reply(
+    { calls: [{ name: 'write', args: { path: 'index.html', content: GAME } }], until: seen.promise },
+    { text: 'Play it!' },
+  )
+  await page.keyboard.type('Make a game')
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { name: 'Canvas', selected: true }).waitFor()
+  seen.resolve()
+  await page.frameLocator('.preview-frame').getByText('Level 1').waitFor()
+})
 
 test('the person plays, goes from page to page, and points at what they mean', async () => {
   const { page, game } = await playGame()
