@@ -39,7 +39,7 @@ async function startProject(turns: Record<string, string>[] = []) {
   const server = createHttpServer()
   writes.install(server)
   const state = { isBusy: false, runningPanel: '' }
-  const stopPreview = vi.fn(async () => {})
+  const playAgain = vi.fn()
   registerCheckpointRoutes(server, {
     store,
     writes,
@@ -52,7 +52,7 @@ async function startProject(turns: Record<string, string>[] = []) {
       touch: async () => {},
       refreshPreviewReadiness: async () => {},
     },
-    previews: { stop: stopPreview },
+    previews: { interrupt: async () => playAgain },
     snapshot,
     settle: async () => {},
     history: async () => ({ named: [], turns: 3 }),
@@ -82,7 +82,7 @@ async function startProject(turns: Record<string, string>[] = []) {
     writes,
     state,
     server,
-    stopPreview,
+    playAgain,
     request,
     turn: (index: number) => `conversations/${conversation.summary.id}/checkpoints/${checkpoints[index]}`,
     write: (path: string, content: string) => writeFile(join(project.workspacePath, path), content),
@@ -161,7 +161,7 @@ describe('undoing a turn', () => {
     expect(await game.files()).toEqual({ a: '1', b: '1' })
     expect(heard()).toEqual(['workspace.undone', 'workspace.restored'])
     expect(wasHeld).toBe(false)
-    expect(game.stopPreview).toHaveBeenCalledOnce()
+    expect(game.playAgain).toHaveBeenCalledOnce()
     expect(await readWorkspaceNotice(game.project)).toBe(
       'The user undid file changes from an earlier turn. The conversation was preserved. ' +
         'Inspect the current files before continuing. Changed workspace paths: ["a","c"].',

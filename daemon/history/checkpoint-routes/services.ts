@@ -80,7 +80,8 @@ export interface CheckpointRouteServices {
   }
   /** Rewinds conversations together with the files. */
   rewind: Rewind
-  previews: { stop(project: ProjectRecord, reason: 'manual'): Promise<unknown> }
+  /** Stops the running game; the result starts it again. */
+  previews: { interrupt(project: ProjectRecord): Promise<() => void> }
   /** Takes a snapshot of the project's files as they are now, while nothing writes to them. */
   snapshot: (project: ProjectRecord) => Promise<string>
   /** Records a plugin change left unrecorded; throws when it can't. */

@@ -50,6 +50,7 @@ export async function changeWorkspace<T>(
   try {
     return await services.writes.exclusive(projectId, async () => {
       const project = await prepare(projectId, context, services)
+      afterwards(await services.previews.interrupt(project))
       return await run(project, context, services, afterwards, operation)
     })
   } finally {
@@ -62,7 +63,7 @@ async function prepare(
   { kind }: ChangeContext,
   services: CheckpointRouteServices,
 ): Promise<ProjectRecord> {
-  const { agents, busy, previews, projects, settle, store } = services
+  const { agents, busy, projects, settle, store } = services
   const project = findProject(projects, { projectId })
   if (agents.isProjectBusy(projectId) || busy(project)) throw workBusy()
   if (kind !== 'recovery') {
@@ -72,7 +73,6 @@ async function prepare(
     // Record pending plugin changes first, or they would include this operation's changes.
     await settle(project)
   }
-  await previews.stop(project, 'manual')
   return project
 }
 

@@ -140,6 +140,11 @@ export class PreviewManager {
     return this.#of(project).stop(reason)
   }
 
+  /** Stops the game while its files are put back. Call the result then: it starts a game that ran. */
+  interrupt(project: ProjectRecord): Promise<() => void> {
+    return this.#of(project).interrupt()
+  }
+
   async stopAll(): Promise<void> {
     clearInterval(this.#sweep)
     const previews = [...this.#previews.values()]

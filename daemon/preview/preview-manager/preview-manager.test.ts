@@ -330,6 +330,24 @@ test('the latest of start and stop decides', async () => {
   expect(project.preview.status).toBe('stopped')
 })
 
+test('a game that ran goes on once its files are put back', async () => {
+  const { manager, project } = await previewOf(PAGE)
+  manager.acquire(project, 'editor:1')
+  await manager.ensureStarted(project)
+  const goOn = await manager.interrupt(project)
+  await manager.automatic(project)
+  expect(project.preview.status).toBe('stopped')
+  expect(project.preview.stopReason).toBeUndefined()
+  goOn()
+  await expect.poll(() => project.preview.status).toBe('ready')
+
+  await manager.stop(project)
+  const stayStopped = await manager.interrupt(project)
+  stayStopped()
+  await manager.automatic(project)
+  expect(project.preview).toMatchObject({ status: 'stopped', stopReason: 'manual' })
+})
+
 test('previews start by themselves only where they may', async () => {
   const { manager, project } = await previewOf(PAGE)
   const cases: Partial<ProjectRecord>[] = [

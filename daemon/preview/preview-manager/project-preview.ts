@@ -84,6 +84,8 @@ export class ProjectPreview {
   #pageRevision = 0
   /** The person stopped it: it starts only by hand. */
   #isPaused = false
+  /** Its files are being put back: it starts only once they are. */
+  #isInterrupted = false
   /** Files changed since the last start. */
   #isDirty = false
   #touchedAt = 0
@@ -200,12 +202,30 @@ export class ProjectPreview {
     return this.#begin({ reinstall })
   }
 
-  async stop(reason: NonNullable<PreviewState['stopReason']>): Promise<void> {
+  async stop(reason: PreviewState['stopReason']): Promise<void> {
     if (reason === 'manual') this.#isPaused = true
     const operation = this.#takeOver()
     this.#starting = undefined
     await (this.#stopping ??= this.#stop(reason))
     if (this.#operation === operation) this.#operation = undefined
+  }
+
+  /** Stops it while its files are put back. Returns what must be called then, and starts it again if it ran. */
+  async interrupt(): Promise<() => void> {
+    const { status, stopReason } = this.project.preview
+    const goOn = () => {
+      this.#isInterrupted = false
+      if (status === 'stopped' || this.#isPaused || this.project.preview.status !== 'stopped') return
+      this.#begin().catch(() => {}) // the preview's state reports the failure
+    }
+    this.#isInterrupted = true
+    try {
+      await this.stop(stopReason)
+    } catch (error) {
+      this.#isInterrupted = false
+      throw error
+    }
+    return goOn
   }
 
   async forget(): Promise<void> {
@@ -249,7 +269,7 @@ export class ProjectPreview {
     return (this.#operation = { automatic, cancel: new AbortController() })
   }
 
-  #begin({ automatic = false, reinstall = false }): Promise<string> {
+  #begin({ automatic = false, reinstall = false } = {}): Promise<string> {
     const started = this.#start(automatic, reinstall)
     this.#starting = started
     const settled = () => {
@@ -434,6 +454,7 @@ export class ProjectPreview {
       this.project.previewAutoStart !== false &&
       !startRefusal(this.project) &&
       !this.#isPaused &&
+      !this.#isInterrupted &&
       this.leases.isUsed
     )
   }

@@ -6,8 +6,6 @@ import {
   reapplyCheckpoint,
   undoCheckpoint,
 } from '../../client/requests/checkpoints.ts'
-import { ensurePreview } from '../../client/requests/preview.ts'
-import { getProject } from '../../client/requests/projects.ts'
 import { type ProjectWindow } from '../window/project-window.ts'
 import { areChangesDisabled } from '../window/window-values.ts'
 
@@ -46,7 +44,6 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
     file: (checkpointId, path) => getCheckpointFile(projectId, conversationId, checkpointId, path),
     async change(direction, checkpointId, conflicts, expected) {
       if (areChangesDisabled(projectWindow.state)) return { status: 'failed', message: '' }
-      const wasStopped = projectWindow.conversation.project?.preview.status === 'stopped'
       projectWindow.set({ changingFiles: true })
       try {
         await projectWindow.savePanel?.()
@@ -63,18 +60,7 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
         return { status: 'failed', message: errorText(error) }
       } finally {
         projectWindow.set({ changingFiles: false })
-        if (!wasStopped) void playAgain(projectId)
       }
     },
-  }
-}
-
-/** The service stops the game during an undo. Restarts it, unless the person had stopped it. */
-async function playAgain(projectId: string) {
-  try {
-    const { preview } = await getProject(projectId)
-    if (preview.status === 'stopped') await ensurePreview(projectId)
-  } catch {
-    // The game's panel says why it doesn't run.
   }
 }

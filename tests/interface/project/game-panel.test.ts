@@ -44,6 +44,7 @@ test('a new game project begins on the canvas, and shows its game when that firs
 
 test('the person plays, goes from page to page, and points at what they mean', async () => {
   const { page, game } = await playGame()
+  expect(await game.locator('body').evaluate(() => document.fullscreenEnabled)).toBe(true)
   await game.getByText('Next').click()
   const location = page.locator('.preview-location')
   await expect.poll(() => location.textContent()).toBe('/two.html')

@@ -70,7 +70,7 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
         title={title}
         src={url}
         sandbox="allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
-        allow="gamepad; clipboard-write; focus-without-user-activation 'none'"
+        allow="fullscreen; gamepad; clipboard-write; focus-without-user-activation 'none'"
         style={filter && { filter: `url("#${filterId}")` }}
         onLoad={({ currentTarget }) => {
           setState('loaded')
