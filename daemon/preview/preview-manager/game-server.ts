@@ -17,7 +17,13 @@ interface GameServer {
    * loaded again. `undefined` for tools that do it by themselves, and for what isn't known.
    */
   kind?: 'program' | 'files'
+  /** The tool that serves the page can't be told where to listen, but prints it. */
+  printsAddress: boolean
+  /** Programs of the game's own run beside that tool, and may not take its port. */
+  hasCompany: boolean
 }
+
+const NO_SERVER: GameServer = { code: '', printsAddress: false, hasCompany: false }
 
 const SCRIPT_RUNNER = /^(?:npm|pnpm|yarn|bun|concurrently|npm-run-all|run-[ps])$/
 const INTERPRETER = /^(?:node|tsx|ts-node|bun|deno|python3?)$/
@@ -42,7 +48,7 @@ export async function readStartedCode(
 ): Promise<StartedCode> {
   const none = { packages: '', arePackagesInstalled: true }
   if (mode === 'command') return { ...none, server: await readGameServer(absolutePath, previewCommand) }
-  if (mode !== 'script') return { ...none, server: { code: '' } }
+  if (mode !== 'script') return { ...none, server: NO_SERVER }
   const folder = await previewDependencyDirectory(await realpath(workspacePath), absolutePath)
   const { declared, areInstalled } = await declaredPackages(folder)
   return {
@@ -67,9 +73,20 @@ async function readGameServer(folder: string, command: string): Promise<GameServ
     .update(JSON.stringify([...sources]))
     .digest('hex')
   const lines = programs.map((words) => words.join(' '))
-  if (lines.some(isDevTool)) return { code }
-  if (lines.some((line) => FILE_SERVER.test(line))) return { code, kind: 'files' }
-  return own.length > 0 ? { code, kind: 'program' } : { code }
+  if (lines.some(isDevTool))
+    return { code, printsAddress: !endsInDevTool(command), hasCompany: own.length > 0 }
+  const isFileServer = lines.some((line) => FILE_SERVER.test(line))
+  const kind = isFileServer ? 'files' : own.length > 0 ? 'program' : undefined
+  return { ...NO_SERVER, code, ...(kind && { kind }) }
+}
+
+/** Whether arguments that are added to a script reach its development server. */
+function endsInDevTool(command: string) {
+  const last = command
+    .split(/&&?|\|\|?|;/)
+    .at(-1)!
+    .trim()
+  return isDevTool(last) && !/["'`]/.test(last) && !SCRIPT_RUNNER.test(last.split(/\s/)[0]!)
 }
 
 /** The programs of a command line, each as its words. */

@@ -7,7 +7,7 @@ import { DEFAULT_PREVIEW_IDLE_MINUTES } from '#shared/preview/preview-settings.t
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, startRefusal, supportsWebPreview } from '#shared/projects/project-runtime.ts'
-import { availablePort, LOOPBACK } from '../../core/http/loopback.ts'
+import { availablePort } from '../../core/http/loopback.ts'
 import { ProjectWorkspaceError } from '../../projects/errors.ts'
 import { resolvePreviewWorkspace, type PreviewWorkspace } from '../../projects/startup-folder.ts'
 import type { GameTuning } from '../game-tuning/index.ts'
@@ -305,11 +305,12 @@ export class ProjectPreview {
       check()
       const port = await availablePort(project.previewPort)
       check()
-      const server = await startGame(
+      const { address, program } = await startGame(
         {
           project,
           workspace,
           port,
+          server: project.previewArguments ? undefined : code?.server,
           reinstall,
           run,
           signal: operation.cancel.signal,
@@ -324,14 +325,14 @@ export class ProjectPreview {
         },
         this.#services,
       )
-      const proxy = await this.#openProxy(run, port, check)
+      const proxy = await this.#openProxy(run, address, check)
       await this.#watch?.begun // or a page could load before a change that nobody notices
       if (this.#cannotWatch) this.#state.log(NOT_WATCHED)
       check()
-      if (server && !server.isRunning)
-        throw server.error ?? new Error(server.withOutput('Preview exited before ready'))
+      if (program && !program.isRunning)
+        throw program.error ?? new Error(program.withOutput('Preview exited before ready'))
 
-      void server?.ended.then(() => this.#gameEnded(run, server))
+      void program?.ended.then(() => this.#gameEnded(run, program))
       this.#revision++
       this.#isDirty = false
       this.#workspace = workspace
@@ -382,7 +383,7 @@ export class ProjectPreview {
   }
 
   /** Starts the proxy in front of the game's server. */
-  async #openProxy(run: GameRun, port: number, check: () => void): Promise<PreviewProxy> {
+  async #openProxy(run: GameRun, address: string, check: () => void): Promise<PreviewProxy> {
     const { project } = this
     const { tuning, events } = this.#services
     const preferredPort = (await readPreviewPort(project)) ?? (await availablePort())
@@ -394,7 +395,7 @@ export class ProjectPreview {
         if (this.#run === run) act(...values)
       }
     const proxy = await createPreviewProxy(
-      `http://${LOOPBACK}:${port}`,
+      address,
       whileCurrent((...problems) => this.#state.showProblems(...problems)),
       {
         port: preferredPort,

@@ -10,6 +10,7 @@ const OUTPUT_WAIT = 500
 /** A chunk this large means that the program is flooding its output; its pipe is then paused to spare the service. */
 const FLOOD_LENGTH = 32 * 1024
 const FLOOD_PAUSE = 25
+const PAGE_ADDRESS = /\b(?:Local|Loopback):?\s+(http:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):\d+)/
 
 /** The end of what programs wrote, without their colours. */
 export class OutputTail {
@@ -55,6 +56,11 @@ export class ProjectProgram {
 
   get isRunning(): boolean {
     return this.error === undefined && this.exit === undefined
+  }
+
+  /** Where it says that it serves its page, in the way of the usual development servers. */
+  get printedAddress(): string | undefined {
+    return PAGE_ADDRESS.exec(this.#output.toString())?.[1]
   }
 
   /** The message, followed by the program's last output. */

@@ -23,6 +23,7 @@ import { fillAddress, previewDependencyDirectory, previewScriptArguments } from 
 import { startStaticPreview } from '../preview-static.ts'
 import { installFailure, type DependencyInstalls } from '../project-dependencies/index.ts'
 import type { GameRun } from './game-run.ts'
+import type { StartedCode } from './game-server.ts'
 import { ProjectProgram } from './project-program.ts'
 import type { WebBuilds } from './web-builds.ts'
 
@@ -39,6 +40,8 @@ export interface GameStart {
   /** "build": the project's plugin builds the web version. */
   workspace: { absolutePath: string; mode: PreviewWorkspace['mode'] | 'build' }
   port: number
+  /** What is known of the game's own server. */
+  server: StartedCode['server'] | undefined
   reinstall: boolean
   run: GameRun
   signal: AbortSignal
@@ -54,11 +57,14 @@ export interface StartServices {
   installTimeoutMs: number
 }
 
-/** Serves the game on the port. Returns its server process, if it has one. */
-export async function startGame(
-  start: GameStart,
-  services: StartServices,
-): Promise<ProjectProgram | undefined> {
+export interface StartedGame {
+  address: string
+  /** The game's own server. */
+  program?: ProjectProgram
+}
+
+/** Serves the game, on the port unless its own server chooses another. */
+export async function startGame(start: GameStart, services: StartServices): Promise<StartedGame> {
   const { workspace, update } = start
   switch (workspace.mode) {
     case 'static':
@@ -79,7 +85,7 @@ async function serveFiles({ port, run, check }: GameStart, folder: string, page?
   const server = await startStaticPreview(folder, port, page)
   run.addServer(server)
   check()
-  return undefined
+  return { address: loopbackAddress(port) }
 }
 
 async function buildWebVersion(
@@ -97,15 +103,15 @@ async function buildWebVersion(
 }
 
 /** Starts the game's own server, from its package script or the person's command, and waits until it answers. */
-async function startGameServer(start: GameStart, services: StartServices): Promise<ProjectProgram> {
-  const { workspace, port, run, check, update, log } = start
+async function startGameServer(start: GameStart, services: StartServices): Promise<StartedGame> {
+  const { workspace, port, server, run, check, update, log } = start
   const surroundings = {
     cwd: workspace.absolutePath,
     env: {
       ...projectProcessEnvironment(process.env),
       BROWSER: 'none',
       HOST: LOOPBACK,
-      PORT: String(port),
+      ...(!server?.hasCompany && { PORT: String(port) }),
     },
   }
   let child: ChildProcess
@@ -120,8 +126,12 @@ async function startGameServer(start: GameStart, services: StartServices): Promi
   run.addProcess(child)
   const program = new ProjectProgram(child, log)
   update({ phase: 'connecting' })
-  await waitUntilReady(`http://${LOOPBACK}:${port}`, program, check)
-  return program
+  const address = server?.printsAddress ? () => program.printedAddress : () => loopbackAddress(port)
+  return { address: await waitUntilReady(address, program, check), program }
+}
+
+function loopbackAddress(port: number) {
+  return `http://${LOOPBACK}:${port}`
 }
 
 /** Installs what the package script needs, and returns the command that runs it. */
@@ -160,11 +170,10 @@ async function prepareScript(start: GameStart, services: StartServices) {
       },
     }),
   )
-  const args = packageManagerRunArguments(
-    manager,
-    script,
-    previewScriptArguments(scriptCommand, port, project.previewArguments),
-  )
+  const extra = start.server?.printsAddress
+    ? []
+    : previewScriptArguments(scriptCommand, port, project.previewArguments)
+  const args = packageManagerRunArguments(manager, script, extra)
   update({ phase: 'launching', command: [manager, ...args].join(' ') })
   return { executable, args }
 }
@@ -186,7 +195,11 @@ async function finished(install: ProjectProgram, manager: ProjectPackageManager,
 }
 
 /** Any answer counts: what is wrong with a page is shown beside the running game. */
-async function waitUntilReady(url: string, program: ProjectProgram, check: () => void) {
+async function waitUntilReady(
+  address: () => string | undefined,
+  program: ProjectProgram,
+  check: () => void,
+): Promise<string> {
   const deadline = Date.now() + READY_TIMEOUT
   while (Date.now() < deadline) {
     check()
@@ -197,12 +210,20 @@ async function waitUntilReady(url: string, program: ProjectProgram, check: () =>
         new Error(program.withOutput(`Preview exited before ready (${program.exit})`)),
         { exit: program.exit },
       )
-    if ((await answers(url)) && program.isRunning) return check()
+    const url = address()
+    if (url && (await answers(url)) && program.isRunning) {
+      check()
+      return url
+    }
     await delay(RETRY_DELAY)
   }
   throw withCode(
     'game_not_ready',
-    new Error(program.withOutput(`Preview did not become ready at ${url} within ${READY_TIMEOUT}ms`)),
+    new Error(
+      program.withOutput(
+        `Preview did not become ready at ${address() ?? LOOPBACK} within ${READY_TIMEOUT}ms`,
+      ),
+    ),
     { seconds: READY_TIMEOUT / 1000 },
   )
 }
