@@ -77,6 +77,7 @@ export class RunEnd {
     const { state, sessions, queue, events, options, closeRequests } = this.#parts
     const { project, projectId, conversationId, turnId } = turn
     const key = conversationKey(projectId, conversationId)
+    await sessions.loadEnded(key) // Stop didn't wait for it, but a change of the model, for example, has to
     if (state.turns.get(key) !== turn) return
 
     const ends = await this.#turnEnds(turn)

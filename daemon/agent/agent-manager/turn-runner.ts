@@ -217,7 +217,7 @@ export class TurnRunner {
     })
   }
 
-  /** Stop doesn't wait for a session that is still loading; the next message finds it loaded. */
+  /** Stop doesn't wait for a session that is still loading, but the turn isn't closed before. */
   async #session({ project, conversation, stop }: ActiveTurn): Promise<AgentSession> {
     return (await untilAborted(this.#parts.sessions.get(project, conversation), stop.signal)).session
   }

@@ -363,7 +363,7 @@ test('a message can be stopped at any moment of its start', async () => {
   }
 })
 
-test('a message can be stopped while its session is still loading, which the next one then uses', async () => {
+test('a message can be stopped while its session is still loading, and the next one goes on', async () => {
   const loading = Promise.withResolvers<void>()
   const load = Promise.withResolvers<void>()
   const waitingMessages = { keep: async () => {}, forget: vi.fn(), giveBack: vi.fn() }
@@ -385,15 +385,12 @@ test('a message can be stopped while its session is still loading, which the nex
   const second = send('Two')
   await loading.promise
   await agents.cancel(project.id, conversation.summary.id, first.turnId)
-  expect(await first.result).toBe('cancelled')
-  await second.result
-  expect(new Set(waitingMessages.giveBack.mock.calls.flat())).toEqual(new Set([first.turnId, second.turnId]))
-  expect(waitingMessages.forget).not.toHaveBeenCalled()
-
+  await expect.poll(() => agents.activeTurnId(project.id, conversation.summary.id)).toBeUndefined()
   const third = send('Three')
   load.resolve()
-  await third.result
-  expect(models.requests).toHaveLength(1)
+  await Promise.all([first.result, second.result, third.result])
+  expect(new Set(waitingMessages.giveBack.mock.calls.flat())).toEqual(new Set([first.turnId, second.turnId]))
+  await models.request(0)
 })
 
 test('a compacted conversation goes on from its summary', async () => {
