@@ -152,6 +152,21 @@ test('a node whose output lacks a part takes its order up again, once', async ()
   expect([second === first, third === first]).toEqual([true, false])
 })
 
+test("a picture whose plugin can't take it up is not ordered again after a restart", async () => {
+  const model = { provider: 'plugin.acme.kit.main', id: 'painter' }
+  const { generation, newGeneration, at, id, images, holdPicture } = await startBoard([
+    image('a', undefined, { model }),
+  ])
+  const { asked } = holdPicture()
+  await generation.generateNode(at('a'))
+  await asked
+  await generation.close()
+  const next = newGeneration()
+  await next.resume()
+  expect((await next.jobs(id))[0]).toMatchObject({ status: 'cancelled', error: INTERRUPTED })
+  expect(images.generate).toHaveBeenCalledTimes(1)
+})
+
 test('a job whose first save fails is forgotten and never runs', async () => {
   const { generation, at, workspace, finished, images, states } = await startBoard()
   await states()

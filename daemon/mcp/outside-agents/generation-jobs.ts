@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { settlesWithin } from '../../core/settles-within.ts'
+import { GenerationShutdown } from '../../media/jobs/media-task-journal/index.ts'
 import { CANCEL_GENERATION } from '../../tools/media-tools/canvas-run.ts'
 import { failure, textOutcome, type Outcome } from './outcomes.ts'
 import { MAX_WAIT_SECONDS } from './tool-catalogue.ts'
@@ -76,7 +77,7 @@ export class GenerationJobs {
 
   /** Stops waiting for the providers. What is paid for isn't cancelled. */
   close() {
-    this.#closing.abort()
+    this.#closing.abort(new GenerationShutdown())
   }
 }
 

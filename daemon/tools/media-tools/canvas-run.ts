@@ -5,6 +5,7 @@ import type {
 } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { knownError, type KnownErrorCode } from '#shared/core/known-errors.ts'
 import type { CanvasGenerationJob, StartedJob } from '#shared/media/media-job.ts'
+import { GenerationShutdown } from '../../media/jobs/media-task-journal/index.ts'
 
 /** The reason of an abort that ends a generation itself. With any other, the caller only stopped waiting. */
 export const CANCEL_GENERATION = Symbol('cancel generation')
@@ -87,9 +88,10 @@ export async function runCanvasNode(
   })
 
   const job = await canvas.finishedJob(node.projectId, id, signal).catch(async (error: unknown) => {
-    if (signal?.reason !== CANCEL_GENERATION) throw signal?.aborted ? new StillGenerating(node) : error
-    if (!reused) await canvas.cancel(node.projectId, id).catch(() => {})
-    throw error
+    const reason: unknown = signal?.reason
+    if (reason === CANCEL_GENERATION && !reused) await canvas.cancel(node.projectId, id).catch(() => {})
+    const goesOn = signal?.aborted && reason !== CANCEL_GENERATION && !(reason instanceof GenerationShutdown)
+    throw goesOn ? new StillGenerating(node) : error
   })
   if (!job) throw new Error('Generation job is no longer available')
   if (job.status === 'succeeded') return { job, reused }

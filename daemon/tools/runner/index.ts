@@ -10,6 +10,7 @@ import type { Model3DRig } from '#shared/media/model3d/model3d-catalog.ts'
 import type { Model3DOperation } from '#shared/media/model3d/model3d-operations.ts'
 import type { ToolRun } from '#shared/media/tool-run.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import { entryStatus } from '../../core/files/real-folder.ts'
 import type { ToolMediaReader } from '../../media/files/project-media.ts'
 import type { GenerationInputs } from '../../media/generation-inputs.ts'
 import { GenerationShutdown, mediaTaskJournal } from '../../media/jobs/media-task-journal/index.ts'
@@ -140,7 +141,7 @@ export class ToolRunner {
         }),
       )
     } catch (error) {
-      if (error instanceof UnstoredResultError && !keepsTask(toolId, prepared))
+      if (error instanceof UnstoredResultError && !(await this.#hasTask(order, recoveryId)))
         this.#unstored.set(recoveryId, { order, content: error.content })
       else if (!goesOn(error, signal)) await this.#orders.remove(recoveryId)
       throw error
@@ -149,7 +150,10 @@ export class ToolRunner {
 
   /** An order that was cut off or whose result couldn't be stored. Running it again pays for nothing. */
   async order(recoveryId: string): Promise<Order | undefined> {
-    return this.#unstored.get(recoveryId)?.order ?? this.#orders.read(recoveryId)
+    const held = this.#unstored.get(recoveryId)?.order
+    if (held) return held
+    const order = await this.#orders.read(recoveryId)
+    return order?.run || (order && (await this.#hasTask(order, recoveryId))) ? order : undefined
   }
 
   orders(): Promise<Order[]> {
@@ -229,6 +233,14 @@ export class ToolRunner {
     if (toolId !== 'image-to-3d' && toolId !== 'animate-3d') return request
     const operation = toolId === 'animate-3d' ? 'animate' : (request.operation ?? 'image')
     return withModel(request, this.#moved3D(request.model, operation))
+  }
+
+  /** Whether a run under this id would take up the vendor's task, and not pay for another. */
+  async #hasTask({ toolId, request }: Order, recoveryId: string): Promise<boolean> {
+    if (!keepsTask(toolId, request)) return false
+    if (toolId !== 'generate-image') return true
+    // A plugin records the task of a picture only when it can take it up again.
+    return (await entryStatus(join(this.#folder, 'media-tasks', `${recoveryId}.json`))) !== undefined
   }
 
   async #runLogged(attempt: Attempt, request: ToolRequest, recoveryId: string, stored?: RunStored) {
@@ -336,7 +348,7 @@ export class ToolRunner {
 
 type RunStored = (run: ToolRun) => Promise<void>
 
-/** Whether a second run takes up the vendor's task. Other requests are answered with the result itself, or never. */
+/** Whether the vendor may have a task to take up. Other requests are answered with the result itself, or never. */
 function keepsTask(toolId: ToolId, request: ToolRequest) {
   const provider = selectedModel(toolId, request)?.provider ?? ''
   const hasTask = toolId === 'generate-video' || toolId === 'image-to-3d' || toolId === 'animate-3d'
