@@ -1,4 +1,4 @@
-import { useEffect, useReducer } from 'react'
+import { useEffect, useReducer, useState } from 'react'
 import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 import { useLastWhile } from '../../ui/behavior/use-last-while.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
@@ -52,8 +52,26 @@ export function AssetsPanel(panel: FilePanelProps) {
 
 /** Frozen while the panel is hidden, so that not even its pictures load again. */
 function usePanelRevision({ visible, changedFiles }: FilePanelProps) {
-  const revision = useWindowState((state) => state.workspaceRevision) + changedFiles.count
+  const revision = useWindowState((state) => state.workspaceRevision) + changedFiles.count + useReturns()
   return useLastWhile(revision, !visible)
+}
+
+/** Rises when the person comes back from other programs, which may have changed files. */
+function useReturns() {
+  const [returns, setReturns] = useState(0)
+  useEffect(() => {
+    let isAway = false
+    const listening = new AbortController()
+    const on = (type: 'blur' | 'focus', act: () => void) =>
+      window.addEventListener(type, act, { signal: listening.signal })
+    on('blur', () => setTimeout(() => (isAway = !document.hasFocus()))) // the game takes the focus too
+    on('focus', () => {
+      if (isAway) setReturns((count) => count + 1)
+      isAway = false
+    })
+    return () => listening.abort()
+  }, [])
+  return returns
 }
 
 /** The code and assets panels of asset canvases and plugin workspaces, which have no `CodingWorkspacePane`. */
