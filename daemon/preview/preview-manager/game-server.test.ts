@@ -28,3 +28,17 @@ test.each([
   const changed = await readStartedCode({ workspacePath: folder }, workspace)
   expect(changed.server.code !== server.code).toBe(runsRules)
 })
+
+test('data that a server writes is none of its code', async () => {
+  const folder = await temporaryFolder()
+  const workspace = { mode: 'script', absolutePath: folder, script: 'node server.js' }
+  const codeWith = async (server: string, scores: string) => {
+    await writeFile(join(folder, 'server.js'), `const scores = require('./scores.json'); ${server}`)
+    await writeFile(join(folder, 'scores.json'), scores)
+    await writeFile(join(folder, 'package.json'), '{}')
+    return (await readStartedCode({ workspacePath: folder }, workspace)).server.code
+  }
+  expect(await codeWith('serve(scores)', '[1]')).not.toBe(await codeWith('serve(scores)', '[2]'))
+  const save = `writeFileSync('scores.json', next)`
+  expect(await codeWith(save, '[1]')).toBe(await codeWith(save, '[2]'))
+})

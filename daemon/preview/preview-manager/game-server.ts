@@ -47,7 +47,11 @@ export async function readStartedCode(
   { mode, absolutePath, script = '' }: Pick<PreviewWorkspace, 'absolutePath' | 'script'> & { mode: string },
 ): Promise<StartedCode> {
   const none = { packages: '', arePackagesInstalled: true }
-  if (mode === 'command') return { ...none, server: await readGameServer(absolutePath, previewCommand) }
+  if (mode === 'command') {
+    const server = await readGameServer(absolutePath, previewCommand)
+    const isToldPort = previewCommand.includes('{port}')
+    return { ...none, server: isToldPort ? { ...server, printsAddress: false, hasCompany: false } : server }
+  }
   if (mode !== 'script') return { ...none, server: NO_SERVER }
   const folder = await previewDependencyDirectory(await realpath(workspacePath), absolutePath)
   const { declared, areInstalled } = await declaredPackages(folder)
@@ -69,9 +73,10 @@ async function readGameServer(folder: string, command: string): Promise<GameServ
     if (options.some((option) => WATCHES_ITSELF.test(option))) continue
     for (const option of options) await readSources(join(folder, option), sources)
   }
-  const code = createHash('sha256')
-    .update(JSON.stringify([...sources]))
-    .digest('hex')
+  // Data that the server itself may write, such as scores, isn't what somebody changed.
+  const writesFiles = [...sources.values()].some((text) => /\b(?:writeFile|createWriteStream)/.test(text))
+  const written = [...sources].filter(([path]) => !writesFiles || !path.endsWith('.json'))
+  const code = createHash('sha256').update(JSON.stringify(written)).digest('hex')
   const lines = programs.map((words) => words.join(' '))
   if (lines.some(isDevTool))
     return { code, printsAddress: !endsInDevTool(command), hasCompany: own.length > 0 }
@@ -90,7 +95,7 @@ function endsInDevTool(command: string) {
 }
 
 /** The programs of a command line, each as its words. */
-export function startedPrograms(command: string, scripts: Record<string, unknown>, depth = 3): string[][] {
+function startedPrograms(command: string, scripts: Record<string, unknown>, depth = 3): string[][] {
   const parts = command.split(/\\?["'`]|&&?|\|\|?|[;()]/)
   const programs = parts.map((part) =>
     part.split(/\s+/).filter((word) => word && !/^(?:\w+=.*|cross-env|npx)$/.test(word)),

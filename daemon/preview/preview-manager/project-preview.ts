@@ -493,7 +493,7 @@ export class ProjectPreview {
     const isBuild = command === WEB_BUILD_COMMAND
     if (status === 'ready') {
       // The person who started the game by hand wants to see what has become of it.
-      if ((await this.#startOtherwise(this.#automaticAllowed(), paths)) !== undefined) return
+      if ((await this.#startOtherwise(this.#automaticAllowed(), true)) !== undefined) return
       // Pages have what changed before the game was ready, and a reload would take back the person's first steps.
       const isPlain = command === SERVE_FILES || this.#code?.server.kind === 'files'
       if (isPlain && this.#isDirty) this.proxy?.reload()
@@ -524,9 +524,9 @@ export class ProjectPreview {
 
   /**
    * Starts a running game anew if it now starts in another way (a plain page has got a build, or lost it), with other
-   * packages or with other code of its own server. `justChanged`: paths at which somebody may still be at work.
+   * packages or with other code of its own server. `isUnfinished`: whoever changes the files may not be done.
    */
-  async #startOtherwise(automatic: boolean, justChanged?: string[]): Promise<string | undefined> {
+  async #startOtherwise(automatic: boolean, isUnfinished = false): Promise<string | undefined> {
     // A page may run, but not what comes with it.
     if (startRefusal(this.project) || this.project.preview.status !== 'ready') return undefined
     const run = this.#run
@@ -538,12 +538,10 @@ export class ProjectPreview {
     const startsOtherwise = !sameJson(next, this.#workspace) || code.packages !== this.#code?.packages
     const isServerOld = code.server.code !== this.#code?.server.code
     if (!startsOtherwise && !isServerOld) return undefined
-    if (justChanged) {
+    if (isUnfinished) {
       // Two installs at once break the packages, and whoever declares some mostly installs them, too.
       if (!code.arePackagesInstalled) return undefined
-      // A server may itself write the data that it has loaded.
-      const isData = justChanged.every((path) => path.endsWith('.json'))
-      if (!startsOtherwise && (isData || this.#services.isAgentWorking(this.project.id))) return undefined
+      if (!startsOtherwise && this.#services.isAgentWorking(this.project.id)) return undefined
     }
     if (this.#starting) return this.#starting
     this.#isDirty = false

@@ -126,7 +126,8 @@ async function startGameServer(start: GameStart, services: StartServices): Promi
   run.addProcess(child)
   const program = new ProjectProgram(child, log)
   update({ phase: 'connecting' })
-  const address = server?.printsAddress ? () => program.printedAddress : () => loopbackAddress(port)
+  const given = server?.hasCompany && server.printsAddress ? undefined : loopbackAddress(port)
+  const address = () => (server?.printsAddress && program.printedAddress) || given
   return { address: await waitUntilReady(address, program, check), program }
 }
 
