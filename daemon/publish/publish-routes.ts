@@ -34,9 +34,13 @@ export function publishRoutes(
     ({ params, body }) => publishing.publish(findProject(projects, params), body),
   )
 
-  route(server, 'GET /projects/:projectId/publish/state', ({ params }) => ({
-    publishing: publishing.isPublishing(findProject(projects, params).id),
-  }))
+  route(server, 'GET /projects/:projectId/publish/state', ({ params }) =>
+    publishing.publishState(findProject(projects, params).id),
+  )
+
+  route(server, 'DELETE /projects/:projectId/publish', ({ params }) =>
+    publishing.cancel(findProject(projects, params).id),
+  )
 
   route(server, 'GET /projects/:projectId/publish/contents', ({ params }) =>
     publishContents(findProject(projects, params)),

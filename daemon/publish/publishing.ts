@@ -2,8 +2,8 @@ import type { RuntimeEventBus } from '#shared/core/events.ts'
 import { knownError, withCode } from '#shared/core/known-errors.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { GameDetails } from '#shared/publish/api.ts'
-import { publicationOf } from '#shared/publish/publish-v1.ts'
-import type { PublishResult } from '#shared/publish/published-game.ts'
+import { PUBLISH_CANCELLED, publicationOf } from '#shared/publish/publish-v1.ts'
+import type { PublishResult, PublishState, PublishUpload } from '#shared/publish/published-game.ts'
 import type { MultiplayerManifestConfig } from '../../packages/game-sdk/src/manifest.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import type { GameArchive } from './artifact/archive.ts'
@@ -38,6 +38,8 @@ export interface PublishingNeeds {
 
 interface Work {
   isPublishing: boolean
+  /** Once the game is built and packed. */
+  upload?: PublishUpload
   stop: AbortController
   ended: PromiseWithResolvers<void>
 }
@@ -54,6 +56,19 @@ export class PublishingService {
 
   isPublishing(projectId: string): boolean {
     return this.#work.get(projectId)?.isPublishing ?? false
+  }
+
+  publishState(projectId: string): PublishState {
+    const work = this.#work.get(projectId)
+    return { publishing: work?.isPublishing ?? false, ...(work?.upload && { upload: work.upload }) }
+  }
+
+  /** Ends the project's publication, unless the cloud has the game already. */
+  async cancel(projectId: string): Promise<void> {
+    const work = this.#work.get(projectId)
+    if (!work?.isPublishing) return
+    work.stop.abort(withCode(PUBLISH_CANCELLED, new PublishError('Publishing was cancelled.')))
+    await work.ended.promise
   }
 
   /** Whether the project is being published or exported. */
@@ -76,12 +91,13 @@ export class PublishingService {
     events.publish(project.id, 'publish.started', {})
     const completed = this.#noticeBuild(project, 'publish')
     try {
-      const result = await this.#buildAndUpload(project, { ...request, title }, completed, work.stop.signal)
+      const result = await this.#buildAndUpload(project, { ...request, title }, completed, work)
       await projects.setPublication(project.id, publicationOf(result.game))
       events.publish(project.id, 'publish.completed', { game: result.game })
       return result
     } catch (error) {
-      const failure = publishFailure(error, 502)
+      const { signal } = work.stop
+      const failure = publishFailure(signal.aborted ? signal.reason : error, 502)
       completed({ status: 'failed', error: failure.message })
       events.publish(project.id, 'publish.error', { error: failure.message, ...knownError(failure) })
       throw failure
@@ -134,13 +150,13 @@ export class PublishingService {
   /** Undo and plugins' changes are refused meanwhile. */
   #begin(projectId: string, { isPublishing = false } = {}) {
     const ended = Promise.withResolvers<void>()
-    const work = { isPublishing, stop: new AbortController(), ended }
+    const work: Work = { isPublishing, stop: new AbortController(), ended }
     this.#work.set(projectId, work)
     const end = () => {
       this.#work.delete(projectId)
       ended.resolve()
     }
-    return { ...work, end }
+    return Object.assign(work, { end })
   }
 
   #assertCanBuild(project: ProjectRecord) {
@@ -175,8 +191,9 @@ export class PublishingService {
     project: ProjectRecord,
     request: PublishRequest,
     completed: (outcome: BuildOutcome) => void,
-    signal: AbortSignal,
+    work: Work,
   ) {
+    const { signal } = work.stop
     const { projects, artifacts, publisher, localDebug, localDebugToken, restoreLocalMultiplayer, warn } =
       this.#needs
     const { accessToken, title, description, multiplayer } = request
@@ -193,10 +210,17 @@ export class PublishingService {
       archive = await (prepared?.package(gameId, { accessToken }) ??
         artifacts.createLocal(project, { cover, multiplayer, signal }))
       completed({ status: 'succeeded', bytes: archive.byteLength })
+      signal.throwIfAborted()
+      work.upload = { sent: 0, total: archive.byteLength }
       return archive
     }
+    const onSent = (sent: number) => {
+      const { total } = work.upload!
+      work.upload = { sent: Math.min(sent, total), total }
+    }
     try {
-      return await publisher.publish(project, pack, accessToken, { title, description: description?.trim() })
+      const metadata = { title, description: description?.trim() }
+      return await publisher.publish(project, pack, accessToken, metadata, { signal, onSent })
     } finally {
       await Promise.all([archive?.dispose(), prepared?.dispose()]).catch((error: unknown) =>
         warn('Could not remove publish temporary files', error),

@@ -78,6 +78,7 @@ const CHINESE: Record<KnownErrorCode, string> = {
   provider_name_taken: '已有同名的自定义服务商。请换一个名称。',
   proxy_invalid: '代理地址须以 http:// 或 https:// 开头，且不含密码、路径和参数。',
   publish_answer_invalid: '发布服务的回应无效。请检查网络后重试。',
+  publish_cancelled: '已取消发布。',
   publish_path_reserved: '游戏不能包含保留路径 {{path}}。请重命名此文件。',
   publish_refused: '发布服务返回了错误（HTTP {{status}}）。请稍后重试。',
   publish_running: '此项目正在发布。',

@@ -16,7 +16,7 @@ import {
   PUBLISH_GAME_DESCRIPTION_MAX_LENGTH,
   PUBLISH_GAME_TITLE_MAX_LENGTH,
 } from './publish-v1.ts'
-import type { PublishContents, PublishResult } from './published-game.ts'
+import type { PublishContents, PublishResult, PublishState } from './published-game.ts'
 
 const closed = { additionalProperties: false }
 const accessToken = Type.String({ minLength: 1, maxLength: 10_000 })
@@ -61,7 +61,9 @@ export type NewDisplayName = Type.Static<typeof NewDisplayName>
 export interface PublishApi {
   'POST /projects/:projectId/publish': { body: GameDetails; answer: PublishResult }
   /** For a window that opens meanwhile; others follow the events. */
-  'GET /projects/:projectId/publish/state': { answer: { publishing: boolean } }
+  'GET /projects/:projectId/publish/state': { answer: PublishState }
+  /** Cancels it. Answers once it has ended, which may also be because the cloud had the game already. */
+  'DELETE /projects/:projectId/publish': object
   'GET /projects/:projectId/publish/contents': { answer: PublishContents }
   'POST /projects/:projectId/build': { answer: Bytes }
 

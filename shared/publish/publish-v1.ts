@@ -11,6 +11,8 @@ export const GAME_NAME_PATTERN = /^[a-z0-9][a-z0-9-]{1,30}[a-z0-9]$/
 export const GAME_NAME_MAX_LENGTH = 32
 /** The `code` of a failed community request when no cloud is configured and none runs on this computer. */
 export const NO_COMMUNITY = 'no_community'
+/** The `code` of a publication that the person cancelled. */
+export const PUBLISH_CANCELLED = 'publish_cancelled'
 /** How the ids of the local publisher begin. */
 export const LOCAL_ID_PREFIX = 'local-'
 

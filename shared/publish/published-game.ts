@@ -32,6 +32,18 @@ export interface PublishResult {
   deployment: Deployment
 }
 
+/** In bytes. */
+export interface PublishUpload {
+  sent: number
+  total: number
+}
+
+export interface PublishState {
+  publishing: boolean
+  /** Once the game is built and packed. */
+  upload?: PublishUpload
+}
+
 export interface GameMetadata {
   title: string
   description?: string

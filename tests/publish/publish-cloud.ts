@@ -15,8 +15,8 @@ export const CLOUD_TOKEN = 'made-up-account-token'
 export const AUTHOR = { id: 'author-1', displayName: 'Ada' }
 const TIME = '2026-05-04T10:00:00.000Z'
 
-/** A status with a JSON, text or binary body, or a closed connection. */
-export type Reply = { status: number; body?: unknown } | 'hang up'
+/** A status with a JSON, text or binary body, a closed connection, or none at all. */
+export type Reply = { status: number; body?: unknown } | 'hang up' | 'keep waiting'
 
 interface Received {
   /** "GET /v1/games/game-1?metrics=true" */
@@ -162,6 +162,7 @@ function scripted(answer: (request: Received, form?: FormData) => Promise<Reply>
       fault >= 0
         ? faults.splice(fault, 1)[0]!.reply
         : await answer(request, type.startsWith('multipart') ? await content.formData() : undefined)
+    if (reply === 'keep waiting') return
     if (reply === 'hang up') response.destroy()
     else
       response

@@ -84,6 +84,16 @@ test('a game is published, updated, renamed and unpublished in the cloud, whose 
     cloud.script(pattern, ...replies)
     expect(await tryPublish(service, id)).toMatchObject({ status, error: expect.stringContaining(error) })
   }
+
+  cloud.script(/deployments/, 'keep waiting')
+  const params = { projectId: id }
+  const state = () => service.call('GET /projects/:projectId/publish/state', { params })
+  const slow = tryPublish(service, id)
+  await expect.poll(async () => (await state()).upload?.sent).toBeGreaterThan(0)
+  await service.call('DELETE /projects/:projectId/publish', { params })
+  expect(await slow).toMatchObject({ status: 409, code: 'publish_cancelled' })
+  expect(await state()).toEqual({ publishing: false })
+
   expect(await tryPublish(service, id, { accessToken: LOCAL_DEBUG_ACCESS_TOKEN })).toEqual({
     status: 401,
     error: 'Local debug sign-in is unavailable outside local development',
@@ -94,17 +104,22 @@ test('a game is published, updated, renamed and unpublished in the cloud, whose 
   while (types.length < 6) types.push(...(/publish\.\w+/.exec((await events.next()).frame) ?? []))
   expect(types.join(' ').replaceAll('publish.', '')).toBe('started completed started completed started error')
 
-  const params = { gameId: 'game-1' }
   const page = (name: string) => ({ name, pageUrl: `https://www.games.example/g/${name}` })
   const listMine = () =>
     service.request('/community/me/games', { headers: { 'x-publish-access-token': CLOUD_TOKEN } })
   Object.assign(cloud.games.get('game-1')!, page('older'))
   await listMine()
   expect(await publicationIn(service, id)).toEqual({ ...updated, ...page('older') })
-  await service.call('PUT /community/games/:gameId/name', { params, body: { ...signedIn, name: 'leap' } })
+  await service.call('PUT /community/games/:gameId/name', {
+    params: { gameId: 'game-1' },
+    body: { ...signedIn, name: 'leap' },
+  })
   Object.assign(cloud.games.get('game-1')!, page('older'))
   await listMine()
-  await service.call('PUT /community/games/:gameId', { params, body: { ...signedIn, title: ' Leap II ' } })
+  await service.call('PUT /community/games/:gameId', {
+    params: { gameId: 'game-1' },
+    body: { ...signedIn, title: ' Leap II ' },
+  })
   expect(await publicationIn(service, id)).toEqual({ ...updated, ...page('leap'), title: 'Leap II' })
 
   cloud.games.clear()

@@ -5,6 +5,7 @@ import { NO_COMMUNITY } from '#shared/publish/publish-v1.ts'
 import { networkReason } from '../../core/network/network-reason.ts'
 import { LOCAL_CLOUD_API_URL } from '../../media/model3d/cloud-models/index.ts'
 import { RemotePublishError } from '../errors.ts'
+import { FileUpload } from './file-upload.ts'
 
 export interface CloudOptions {
   /** Without one, requests go to a development cloud on this computer. */
@@ -17,11 +18,14 @@ export interface CloudOptions {
 export interface CloudRequest {
   method?: 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   token?: string
-  /** Sent as JSON, unless it is a form, which is an upload. */
+  /** Sent as JSON, unless it is an upload. */
   body?: object
   idempotencyKey?: string
   /** Never retried: for a request that the cloud would carry out twice. */
   once?: boolean
+  signal?: AbortSignal
+  /** Told how many bytes of an upload's file have left. A second attempt begins anew. */
+  onSent?: (bytes: number) => void
 }
 
 const REQUEST_TIMEOUT_MS = 60_000
@@ -64,19 +68,20 @@ export class CloudClient {
     return body
   }
 
-  async #attempt(path: string, { method, token, body, idempotencyKey }: CloudRequest) {
-    const { apiUrl = LOCAL_CLOUD_API_URL, fetch: send = fetch, signal } = this.#options
-    const isUpload = body instanceof FormData
+  async #attempt(path: string, { method, token, body, idempotencyKey, signal, onSent }: CloudRequest) {
+    const { apiUrl = LOCAL_CLOUD_API_URL, fetch: send = fetch, signal: closing } = this.#options
+    const isUpload = body instanceof FileUpload
     const timeout = AbortSignal.timeout(isUpload ? UPLOAD_TIMEOUT_MS : REQUEST_TIMEOUT_MS)
+    const signals = [closing, signal, timeout].filter((each) => each !== undefined)
     const response = await send(apiUrl.replace(/\/$/, '') + path, {
       method,
       headers: {
         ...(token && { authorization: `Bearer ${token}` }),
         ...(idempotencyKey && { 'idempotency-key': idempotencyKey }),
-        ...(body && !isUpload && { 'content-type': 'application/json' }),
+        ...(isUpload ? body.headers : body && { 'content-type': 'application/json' }),
       },
-      signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
-      ...(isUpload ? uploadOptions(body) : body && { body: JSON.stringify(body) }),
+      signal: AbortSignal.any(signals),
+      ...(isUpload ? uploadOptions(body.body(onSent)) : body && { body: JSON.stringify(body) }),
     })
     return { ok: response.ok, status: response.status, body: Buffer.from(await response.arrayBuffer()) }
   }
@@ -101,7 +106,7 @@ interface Dispatcher {
   dispatch(options: object, handler: unknown): boolean
 }
 
-function uploadOptions(form: FormData): RequestInit {
+function uploadOptions(body: AsyncIterable<Uint8Array>): RequestInit {
   // The dispatcher's own timeouts of five minutes would end a slow upload early.
   const dispatcher: Dispatcher = {
     dispatch: (options, handler) =>
@@ -110,8 +115,7 @@ function uploadOptions(form: FormData): RequestInit {
         handler,
       ),
   }
-  // To be able to follow a redirect, `fetch` would keep a copy of the whole body in memory.
-  return { body: form, redirect: 'error', window: null, dispatcher } as RequestInit
+  return { body, duplex: 'half', redirect: 'error', window: null, dispatcher } as unknown as RequestInit
 }
 
 /** `undefined` when the body is not JSON. A member that is `null` counts as absent. */

@@ -13,6 +13,7 @@ import type {
 import type { GameMetadata, PublishResult } from '#shared/publish/published-game.ts'
 import type { GameArchive } from '../artifact/archive.ts'
 import { RemotePublishError } from '../errors.ts'
+import type { CloudRequest } from './cloud-client.ts'
 
 export type PublishedProject = Pick<ProjectRecord, 'id' | 'publication'>
 
@@ -26,6 +27,7 @@ export interface Publisher {
     artifact: GameArchive | ArtifactMaker,
     token: string,
     metadata: GameMetadata,
+    upload?: Pick<CloudRequest, 'signal' | 'onSent'>,
   ): Promise<PublishResult>
   unpublish(gameId: string, token: string): Promise<void>
   updateCommunityGame(gameId: string, token: string, metadata: GameMetadata): Promise<void>

@@ -1,4 +1,3 @@
-import { openAsBlob } from 'node:fs'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import {
@@ -20,7 +19,8 @@ import {
 } from '#shared/publish/published-game.ts'
 import type { GameArchive } from '../artifact/archive.ts'
 import { RemotePublishError } from '../errors.ts'
-import { CloudClient, type CloudOptions } from './cloud-client.ts'
+import { CloudClient, type CloudOptions, type CloudRequest } from './cloud-client.ts'
+import { FileUpload } from './file-upload.ts'
 import { signInToLike, type ArtifactMaker, type PublishedProject, type Publisher } from './publisher.ts'
 
 const ANSWERS = {
@@ -59,8 +59,10 @@ export class RemotePublisher implements Publisher {
     artifact: GameArchive | ArtifactMaker,
     token: string,
     metadata: GameMetadata,
+    { signal, onSent }: Pick<CloudRequest, 'signal' | 'onSent'> = {},
   ): Promise<PublishResult> {
     const found = await this.#findOrCreateGame(project, token, metadata)
+    signal?.throwIfAborted()
     const { id } = await this.#cloud.json(path`/v1/games/${found.id}`, ANSWERS.gameRecord, {
       method: 'PUT',
       token,
@@ -70,7 +72,12 @@ export class RemotePublisher implements Publisher {
     const { game, deployment } = await this.#cloud.json(path`/v1/games/${id}/deployments`, ANSWERS.upload, {
       method: 'POST',
       token,
-      body: await uploadForm(archive),
+      body: new FileUpload(archive, {
+        artifactSha256: archive.sha256,
+        artifactBytes: archive.byteLength,
+      }),
+      signal,
+      onSent,
       idempotencyKey: `publish-${project.id}-${project.publication?.deploymentId ?? 'initial'}-${archive.sha256}`,
     })
     if (project.publication?.gameId !== id)
@@ -203,13 +210,6 @@ export class RemotePublisher implements Publisher {
         throw error
       })
   }
-}
-
-async function uploadForm({ file, sha256, byteLength }: GameArchive) {
-  const form = new FormData()
-  form.set('metadata', JSON.stringify({ artifactSha256: sha256, artifactBytes: byteLength }))
-  form.set('artifact', await openAsBlob(file, { type: 'application/zip' }), 'game.zip')
-  return form
 }
 
 /** A path in which every value is one percent-encoded segment. */

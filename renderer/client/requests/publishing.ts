@@ -6,9 +6,12 @@ export function getPublishContents(projectId: string, signal?: AbortSignal) {
   return request('GET /projects/:projectId/publish/contents', { params: { projectId }, signal })
 }
 
-export async function isPublishing(projectId: string) {
-  const { publishing } = await request('GET /projects/:projectId/publish/state', { params: { projectId } })
-  return publishing
+export function getPublishState(projectId: string, signal?: AbortSignal) {
+  return request('GET /projects/:projectId/publish/state', { params: { projectId }, signal })
+}
+
+export function cancelPublishing(projectId: string) {
+  return request('DELETE /projects/:projectId/publish', { params: { projectId } })
 }
 
 export function publishProject(projectId: string, accessToken: string, metadata: GameMetadata) {

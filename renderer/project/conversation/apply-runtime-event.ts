@@ -1,6 +1,7 @@
 import type { TurnChanges } from '#shared/agent/turns.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import { publicationOf } from '#shared/publish/publish-v1.ts'
+import { PUBLISH_CANCELLED } from '#shared/publish/publish-v1.ts'
 import { knownErrorText } from '../../client/known-errors.ts'
 import type { ConversationState, ShownTurn } from './conversation-state.ts'
 import {
@@ -104,6 +105,7 @@ function changeByType(state: ConversationState, event: RuntimeEvent): Conversati
         ? { ...state, project: { ...project, publication: publicationOf(event.data.game) } }
         : state
     case 'publish.error':
+      if (event.data.code === PUBLISH_CANCELLED) return state
       return { ...state, notice: knownErrorText(event.data, event.data.error) }
 
     case 'agent.started':

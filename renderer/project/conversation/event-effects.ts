@@ -3,7 +3,7 @@ import type { RuntimeEvent } from '#shared/core/events.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
 import { getConversation, listConversations } from '../../client/requests/conversations.ts'
 import { getProject } from '../../client/requests/projects.ts'
-import { isPublishing } from '../../client/requests/publishing.ts'
+import { getPublishState } from '../../client/requests/publishing.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { rateLimiter } from '../plugins/rate-limiter.ts'
 import { cancelServiceRequest, takeServiceRequest } from '../plugins/service-requests/index.ts'
@@ -101,7 +101,7 @@ export class EventEffects {
   /** A publication goes on without the window that began it. */
   readPublishing() {
     const ends = this.#publishEnds
-    this.#read(isPublishing(this.#window.projectId), (publishing) => {
+    this.#read(getPublishState(this.#window.projectId), ({ publishing }) => {
       if (ends === this.#publishEnds && !this.#window.state.publishesHere) this.#window.set({ publishing })
     })
   }

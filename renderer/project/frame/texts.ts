@@ -14,6 +14,7 @@ addTexts({
   workspace: {
     exported: ['Exported “{{fileName}}”', '已导出“{{fileName}}”'],
     buildFailed: ['The web build failed', '网页版构建失败'],
+    cancelPublishing: ['Cancel publishing', '取消发布'],
     exportedForRoot: [
       'The exported page loads {{path}} from the root of its server, so in a folder it stays white. Ask the agent to use relative addresses.',
       '导出的页面从服务器根目录加载 {{path}}，放在子目录中会显示空白。请让 Agent 改用相对地址。',

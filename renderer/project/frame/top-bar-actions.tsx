@@ -1,5 +1,6 @@
 import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { cancelPublishing } from '../../client/requests/publishing.ts'
 import { t } from '../../i18n/translate.ts'
 import { useOptionalAuth } from '../../shell/account/auth-context.ts'
 import { PlugIcon, PublishIcon } from '../../ui/icons/icon-set.tsx'
@@ -38,6 +39,7 @@ function PublishMenu() {
   const projectWindow = useProjectWindow()
   const project = useWindowState(({ conversation }) => conversation.project)
   const publishing = useWindowState((state) => state.publishing)
+  const publishesHere = useWindowState((state) => state.publishesHere)
   const exporting = useWindowState((state) => state.exporting)
   const agentBusy = useWindowState(isBusy)
   const hasCommunity = useOptionalAuth()?.available ?? false
@@ -68,6 +70,9 @@ function PublishMenu() {
     )
     if (!error && buildsWeb(command)) await noticeLimits(projectWindow)
   }
+  const cancel = () => cancelPublishing(projectWindow.projectId).catch((error) => projectWindow.report(error))
+  // The window that publishes has its dialog for this.
+  const canCancel = publishing && !publishesHere && state.builtIn
   const items: MenuItem[] = [
     ...(state.builtIn ? builtIn : []),
     ...(state.builtIn && commands.length > 0 ? (['separator'] as const) : []),
@@ -81,14 +86,14 @@ function PublishMenu() {
   return (
     <PopoverMenu
       placement="bottom-end"
-      items={items}
+      items={canCancel ? [{ label: t('workspace.cancelPublishing'), onSelect: () => void cancel() }] : items}
       trigger={(props) => (
         <Button
           {...props}
           size="sm"
           variant="ghost"
           icon={publishing || isExportingWeb ? <Spinner size="sm" /> : <PublishIcon size="sm" />}
-          disabled={state.disabled}
+          disabled={state.disabled && !canCancel}
           title={state.label}
         >
           {t('workspace.publish')}

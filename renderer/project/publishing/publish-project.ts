@@ -1,5 +1,6 @@
-import { publicationOf } from '#shared/publish/publish-v1.ts'
+import { PUBLISH_CANCELLED, publicationOf } from '#shared/publish/publish-v1.ts'
 import type { GameMetadata } from '#shared/publish/published-game.ts'
+import { ApiError } from '../../client/api-error.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { publishProject } from '../../client/requests/publishing.ts'
 import type { Auth } from '../../shell/account/auth-context.ts'
@@ -31,7 +32,8 @@ export async function publishCurrentProject(
     projectWindow.set({ publishDialog: 'success' })
     return true
   } catch (error) {
-    reportBuild(projectWindow, error)
+    const isCancelled = error instanceof ApiError && error.code === PUBLISH_CANCELLED
+    if (!isCancelled) reportBuild(projectWindow, error)
     throw error
   } finally {
     projectWindow.set({ publishing: false, publishesHere: false })

@@ -15,6 +15,7 @@ import { CoverField } from './cover-field.tsx'
 import { GameDetailsFields } from './details-fields.tsx'
 import { LocalDebugNotice, PublicationDetails, type OwnerAccount } from './publication-details.tsx'
 import { PublishFailure } from './publish-failure.tsx'
+import { UploadProgress, usePublishProgress } from './publish-progress.tsx'
 import { useCoverEditor } from './use-cover-editor.ts'
 import './publish-dialog.css'
 import './texts.ts'
@@ -70,7 +71,9 @@ function ProjectPublishDialog({
   })
   const cover = useCoverEditor(project.id, showsForm, action)
   const busy = publishing || action.busy
-  const error = action.error ?? cover.error
+  const isPublishing = publishing || action.running === 'publish'
+  const progress = usePublishProgress(project.id, isPublishing)
+  const error = action.error ?? cover.error ?? progress.error
   const formId = useId()
 
   const body = useRef<HTMLDivElement>(null)
@@ -89,7 +92,7 @@ function ProjectPublishDialog({
       const isPublished = await onPublish({ title: title.trim(), description: description.trim() })
       if (!isPublished) throw new Error(t('publish.failed'))
       setEditing(false)
-    })
+    }, 'publish')
   }
   const edit = () => {
     action.clearError()
@@ -101,9 +104,16 @@ function ProjectPublishDialog({
   const detailsHead = justPublished ? 'publish.gamePublished' : 'publish.publishedGame'
   const footer = (
     <>
-      <Button disabled={busy} onClick={onClose}>
-        {t('common.close')}
-      </Button>
+      {progress.upload && <UploadProgress {...progress.upload} />}
+      {progress.cancel ? (
+        <Button key="leave" disabled={progress.isCancelling} onClick={progress.cancel}>
+          {t('common.cancel')}
+        </Button>
+      ) : (
+        <Button key="leave" disabled={busy} onClick={onClose}>
+          {t('common.close')}
+        </Button>
+      )}
       <Button
         type="submit"
         form={formId}

@@ -6,6 +6,7 @@ addTexts({
     publish: ['Publish', '发布'],
     update: ['Publish update', '发布更新'],
     publishing: ['Publishing…', '正在发布…'],
+    uploading: ['Uploading: {{sent}} of {{total}}', '正在上传：{{sent}} / {{total}}'],
     failed: ['The game wasn’t published.', '游戏未发布。'],
     askAgent: ['Ask the agent to fix it', '让 Agent 修复'],
     description: ['Description', '简介'],
