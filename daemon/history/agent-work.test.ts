@@ -1,10 +1,10 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
 import { AgentWork } from './agent-work.ts'
-import { CheckpointStore } from './checkpoint-store/index.ts'
+import { checkpointDirectory, CheckpointStore } from './checkpoint-store/index.ts'
 
 const store = new CheckpointStore()
 let project: ProjectRecord
@@ -79,3 +79,22 @@ test("a turn that is closed late is the agent's work alone too", async () => {
 
   expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
 })
+
+test("what changed well after a crash in the middle of a call is not the agent's", async () => {
+  const before = await snapshot()
+  await work.callStarts('game', '1', 'bash')
+  await write('its')
+  const crash = await changedAt('its')
+  const lastNote = (crash - 60_000 + 1) / 1000
+  await utimes(join(checkpointDirectory(project), 'brivalto-turn.jsonl'), lastNote, lastNote)
+  while ((await changedAt('mine')) <= crash + 1) await write('mine')
+
+  work = new AgentWork(store, () => true)
+  work.resume(project)
+  const after = await snapshot()
+  expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
+})
+
+async function changedAt(name: string) {
+  return (await stat(at(name)).catch(() => ({ ctimeMs: 0 }))).ctimeMs
+}

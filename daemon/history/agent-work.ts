@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readFileSync, realpathSync, rmSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
@@ -42,6 +42,8 @@ interface Run {
   calls: Set<string>
   /** A mark failed while the agent worked, so the next one covers that time too. */
   missed: boolean
+  /** Of a run that a crash cut off: what changed later isn't the agent's. */
+  overBy?: number
   last: Promise<void>
   isOver: boolean
 }
@@ -51,6 +53,8 @@ interface Run {
  * heard of the call.
  */
 const REPORT_DELAY = 500
+/** How long a call may have gone on after the last that a run noted before a crash. */
+const UNNOTED_WORK = 60_000
 /** Of a mark that takes longer, because a tool wrote huge files, the agent waits no more than this. */
 const LONGEST_WAIT = 2_000
 /** Requests that an agent's own tools send: through a plugin's page, or to start another turn. */
@@ -100,6 +104,9 @@ export class AgentWork {
     addMark(run, { commit, author: authorNow(run), began: at, ended: at })
     for (const call of run.calls) note(run, { ended: call })
     run.calls.clear()
+    const { overBy } = run
+    run.overBy = undefined
+    if (overBy !== undefined) await this.#attribute(run, 'other', overBy)
     return commit
   }
 
@@ -115,7 +122,9 @@ export class AgentWork {
   /** Goes on with the run that a crash cut off, so that its last snapshot can be taken. */
   resume(project: ProjectRecord) {
     const run = newRun(project)
-    const text = existsSync(run.log) ? readFileSync(run.log, 'utf8') : ''
+    const isNoted = existsSync(run.log)
+    const text = isNoted ? readFileSync(run.log, 'utf8') : ''
+    if (isNoted) run.overBy = statSync(run.log).mtimeMs + UNNOTED_WORK
     for (const line of text.split('\n').map(parseJson) as (LogLine | undefined)[]) {
       if (!line) continue // the crash cut it off
       if ('mark' in line) run.marks.push(line.mark)
@@ -205,22 +214,26 @@ export class AgentWork {
    */
   #mark(run: Run, author: Author, begunBy?: number): Promise<void> {
     run.last = run.last.then(async () => {
-      const previous = run.marks.at(-1)
       const began = now()
       try {
         const commit = await this.#store.snapshot(run.project)
-        const ended = now()
-        addMark(run, { commit, author, began, ended })
-        if (begunBy === undefined || !previous || previous.commit === commit) return
-        const at = (previous.ended + began) / 2 // surely between these two marks
-        for (const { path } of await this.#store.changes(run.project, previous.commit, commit))
-          if (await hasChangedSince(join(run.project.workspacePath, path), begunBy))
-            addWrite(run, { path, author: 'agent', at })
+        addMark(run, { commit, author, began, ended: now() })
+        if (begunBy !== undefined) await this.#attribute(run, 'agent', begunBy)
       } catch {
         run.missed ||= author === 'agent'
       }
     })
     return run.last
+  }
+
+  /** What changed from a time on until the last mark is of this author, whoever the mark names. */
+  async #attribute(run: Run, author: Author, since: number) {
+    const [previous, mark] = run.marks.slice(-2)
+    if (!previous || !mark || previous.commit === mark.commit) return
+    const at = (previous.ended + mark.began) / 2 // surely between the two
+    for (const { path } of await this.#store.changes(run.project, previous.commit, mark.commit))
+      if (await hasChangedSince(join(run.project.workspacePath, path), since))
+        addWrite(run, { path, author, at })
   }
 
   #watcher(author: Author): WriteWatcher {
