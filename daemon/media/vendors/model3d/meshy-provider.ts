@@ -63,6 +63,8 @@ export class MeshyProvider implements Model3DClient {
           last = await runTask(run, 'refine', submission)
         } catch (error) {
           signal?.throwIfAborted()
+          // The journal can't tell whether the texture was ordered, so the person must look.
+          if (error instanceof MediaError && error.statusCode === 409) throw error
           missing = `The model has no texture yet. ${errorMessage(error)}\nGenerate it again to add the texture. The model isn't paid for twice.`
         }
       }
