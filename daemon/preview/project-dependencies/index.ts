@@ -111,8 +111,9 @@ async function installProjectDependencies({
   try {
     await step(force || wasCutOff ? () => installAnew(folder, install) : install)
   } catch (error) {
-    check()
-    if (error instanceof InstallRefusedError && !wasCutOff) await rm(pending, { force: true })
+    if (!force) check() // an install that was cancelled can end like one that refused
+    const areAsBefore = force || error instanceof InstallRefusedError
+    if (areAsBefore && !wasCutOff) await rm(pending, { force: true })
     throw error
   }
   await step(() => mkdir(join(folder, 'node_modules'), { recursive: true }))
@@ -135,8 +136,8 @@ async function installAnew(folder: string, install: () => Promise<void>) {
   try {
     await install()
   } catch (error) {
+    await removeFolder(packages)
     if (await exists(earlier)) {
-      await removeFolder(packages)
       await moveEntry(earlier, packages)
       await removeFolder(dirname(earlier))
     }

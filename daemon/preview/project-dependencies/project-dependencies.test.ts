@@ -66,9 +66,9 @@ test('an install that was cut off is done again from nothing', async () => {
 })
 
 test.each([
-  { change: 'a new version', next: { dependencies: { three: '2' } }, options: {} },
-  { change: 'a wish to install anew', next: manifest, options: { force: true } },
-])('packages outlast an install for $change that fails', async ({ next, options }) => {
+  { change: 'a new version', next: { dependencies: { three: '2' } }, options: {}, runsAfter: 1 },
+  { change: 'a wish to install anew', next: manifest, options: { force: true }, runsAfter: 0 },
+])('packages outlast an install for $change that fails', async ({ next, options, runsAfter }) => {
   const { folder, ensure } = await projectFolder({ 'package.json': manifest })
   await ensure()
   await write(folder, { 'node_modules/by-hand/package.json': '{}', 'package.json': next })
@@ -79,6 +79,7 @@ test.each([
     const after = await readdir(folder, { recursive: true })
     expect(after.filter((path) => path !== '.brivalto-install-pending').toSorted()).toEqual(before)
   }
+  expect(await ensure()).toBe(runsAfter)
 })
 
 test('an install adds to what is there, also after one that failed', async () => {
