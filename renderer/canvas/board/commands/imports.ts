@@ -36,7 +36,7 @@ export function importFiles(session: BoardSession, files: readonly File[], posit
 export function importCells(session: BoardSession, text: string, position: CanvasPosition) {
   const toFile = async () => {
     const csv = formatRows(parseCopiedCells(text), ',')
-    return [{ file: new File([csv], `${t('tableNode.untitled')}.csv`) }]
+    return [{ file: new File([csv], `${t('canvasTable.untitled')}.csv`) }]
   }
   importEntries(session, toFile(), position)
 }
