@@ -24,6 +24,7 @@ const SYSTEM_ERRORS: Record<string, string> = {
   ENFILE: 'tooManyFiles',
   EPERM: 'noPermission',
   EROFS: 'noPermission',
+  network_unreachable: 'networkUnreachable',
   text_too_long: 'textTooLong',
 }
 

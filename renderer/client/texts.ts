@@ -7,6 +7,10 @@ addTexts({
   },
   api: {
     diskFull: ['The disk is full. Free some space and try again.', '磁盘已满。请释放一些空间后重试。'],
+    networkUnreachable: [
+      'The server can’t be reached. Check your connection. If you need a proxy, set it in Settings → Network.',
+      '无法连接到服务器。请检查网络连接；如需代理，请在“设置 → 网络”中配置。',
+    ],
     noPermission: [
       'Brivalto isn’t allowed to change a file or folder that it needs. Check who may write to it, then try again.',
       'Brivalto 无权更改所需的文件或文件夹。请检查其写入权限后重试。',

@@ -89,6 +89,17 @@ export interface KnownError {
   values?: Record<string, string | number>
 }
 
+const UNREACHABLE = new Set([
+  'EAI_AGAIN',
+  'ECONNREFUSED',
+  'ECONNRESET',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'ENOTFOUND',
+  'ETIMEDOUT',
+  'UND_ERR_CONNECT_TIMEOUT',
+])
+
 /** Gives an error its code, and what its sentence names. */
 export function withCode<E extends Error>(code: KnownErrorCode, error: E, values?: KnownError['values']): E {
   return Object.assign(error, { code, ...(values && { values }) })
@@ -101,6 +112,9 @@ export function knownError(error: unknown): KnownError | undefined {
     // A full disk is the reason whatever the sentence says.
     if (typeof code === 'string' && (isDiskFull(code) || says(error, at.message)))
       return { code, ...(values && { values }) }
+    // `fetch` keeps the reason in its cause.
+    if (UNREACHABLE.has(String(code)) && error instanceof Error && error.message.includes('fetch failed'))
+      return { code: 'network_unreachable' }
   }
   return undefined
 }

@@ -137,6 +137,14 @@ test.each([
   )
 })
 
+test('a server that can’t be reached has a code, whatever `fetch` says of it', async () => {
+  const server = startFrame()
+  const cause = Object.assign(new Error('getaddrinfo ENOTFOUND api.test'), { code: 'ENOTFOUND' })
+  const failure = new TypeError('fetch failed', { cause })
+  server.get('/failing', () => Promise.reject(failure).catch(refusedAs(409)))
+  expect((await server.inject('/failing')).json()).toMatchObject({ code: 'network_unreachable' })
+})
+
 test('a normal state is answered with its status, and not logged', async () => {
   const server = startFrame()
   const logged = [vi.spyOn(server.log, 'warn'), vi.spyOn(server.log, 'error')]
