@@ -8,7 +8,7 @@ import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { useToast } from '../../ui/overlays/toast.tsx'
 import { exportProjectZip } from '../../widgets/project-list/project-menu.tsx'
-import { ConfirmRemoval } from '../../widgets/project-list/remove-project-dialog.tsx'
+import { ConfirmRemoval, staysOnline } from '../../widgets/project-list/remove-project-dialog.tsx'
 import './projects-page.css'
 import './texts.ts'
 
@@ -151,6 +151,7 @@ function bulkRemoveSummary(projects: readonly ProjectRecord[]) {
       managed > 0 && t(way, { count: managed }),
       kept > 0 && t('projects.removeManyKeepsFolders', { count: kept }),
       t('projects.removeManyHistory'),
+      projects.some(staysOnline) && t('projects.removeManyStayOnline'),
     ]
       .filter(Boolean)
       .join(' '),

@@ -1,4 +1,5 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { LOCAL_ID_PREFIX } from '#shared/publish/publish-v1.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { canRemoveProjectOnDesktop } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
@@ -15,9 +16,11 @@ interface RemoveProjectDialogProps {
 
 export function RemoveProjectDialog({ project, onClose, onConfirm }: RemoveProjectDialogProps) {
   if (!project) return null
+  const { description, ...text } = removeProjectDialogText(project)
   return (
     <ConfirmRemoval
-      {...removeProjectDialogText(project)}
+      {...text}
+      description={staysOnline(project) ? `${description} ${t('projects.removeStaysOnline')}` : description}
       onClose={onClose}
       onConfirm={() => onConfirm(project)}
     />
@@ -51,6 +54,11 @@ export function ConfirmRemoval({ title, description, deletes, onClose, onConfirm
       }
     />
   )
+}
+
+/** A game that is published on this computer ends with the application. */
+export function staysOnline({ publication }: Pick<ProjectRecord, 'publication'>): boolean {
+  return publication !== undefined && !publication.gameId.startsWith(LOCAL_ID_PREFIX)
 }
 
 /** What becomes of the project's files. */

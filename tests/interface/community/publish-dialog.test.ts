@@ -190,4 +190,9 @@ test('a game in the cloud gets its page, and the owner renames it', async () => 
   await expect
     .poll(() => dialog.getByRole('textbox', { name: 'Link' }).inputValue())
     .toBe('games.example/g/moon-leap')
+
+  await page.goto(page.url().replace(/#.*/, '#/projects'))
+  await page.getByRole('main').getByRole('button', { name: /^Actions for/ }).click()
+  await page.getByRole('menuitem', { name: 'Remove' }).click()
+  await page.getByText('stays online and can’t be updated').waitFor()
 })
