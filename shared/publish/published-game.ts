@@ -74,6 +74,8 @@ export interface PublishContents {
   /** The largest top-level entries. A folder's path ends in "/". */
   folders: SizedPath[]
   largest: SizedPath[]
+  /** Files that aren't published, since they may hold keys. */
+  leftOut?: string[]
   /** The game's rooms are on this computer, so players elsewhere can't meet in an exported build. */
   hasLocalRooms?: true
   /** A file that the page loads from the root of its server, so that the game shows nothing in a folder. */

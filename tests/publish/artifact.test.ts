@@ -15,6 +15,7 @@ import {
   createGameArchive,
   createPluginArchive,
   filesIn,
+  secretFilesIn,
   type GameArchive,
 } from '../../daemon/publish/artifact/archive.ts'
 import { ArtifactBuilder } from '../../daemon/publish/artifact/artifact-builder.ts'
@@ -155,12 +156,16 @@ describe('archives', () => {
       'brivalto.json',
       'canvas/index.json',
       'canvas/boards/main.json',
+      'keys/id_rsa',
+      'cert.pem',
+      'credentials.json',
     ]
     const taken = ['A.js', 'b.js', 'c/x.js', 'canvas/sprite.png', 'D.js', 'sub/brivalto.json']
     const root = await folderWith(Object.fromEntries([...left, ...taken].map((path) => [path, ''])))
     await symlink(join(root, 'b.js'), join(root, 'link.js'))
     await symlink(join(root, 'c'), join(root, 'linked'))
     expect(await filesIn(root)).toEqual(taken)
+    expect(await secretFilesIn(root)).toEqual(['cert.pem', 'credentials.json', 'keys/id_rsa'])
   })
 
   test('stop at the size limit and at the reserved path, and leave no file', async () => {

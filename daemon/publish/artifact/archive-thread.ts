@@ -40,11 +40,30 @@ const PLAIN_FILE = 0o100644
 const EXECUTABLE_FILE = 0o100755
 const EXECUTE_BITS = 0o111
 
-const work = { listFiles, measureFiles, copyFiles, pack }
+/** Keys and sign-ins, as the usual tools name them. A static game's folder is often also the place where its maker works. */
+const SECRET_FILE =
+  /(?:^|\/)(?:id_(?:rsa|dsa|ecdsa|ed25519)|[^/]*\.(?:pem|p12|pfx|ppk|jks|keystore)|(?:credentials|client_secret|service-?account)[^/]*\.json|(?:server|private|privkey|localhost)[^/]*\.key)$/i
+
+const work = { listFiles, listSecrets, measureFiles, copyFiles, pack }
 export type ArchiveWork = typeof work
 serveThread(work)
 
-function listFiles({ root, folder, plugin }: { root: string; folder: string; plugin: boolean }): string[] {
+interface Listing {
+  root: string
+  folder: string
+  plugin: boolean
+}
+
+function listFiles(listing: Listing): string[] {
+  return listAll(listing).filter((path) => listing.plugin || !SECRET_FILE.test(path))
+}
+
+/** What is left out of a game since it may hold keys. */
+function listSecrets(root: string): string[] {
+  return listAll({ root, folder: '', plugin: false }).filter((path) => SECRET_FILE.test(path))
+}
+
+function listAll({ root, folder, plugin }: Listing): string[] {
   const { compare } = new Intl.Collator()
   const isWorkspace = existsSync(join(root, PROJECT_FILE_NAME))
   const isPacked = (entry: Dirent, names: string[]) => {

@@ -43,7 +43,12 @@ export function measureGameFiles(root: string) {
   return threads.run('measureFiles', root)
 }
 
-/** Copies only what an archive would take: no links, dependencies or hidden files. */
+/** The files of a game that no archive takes, since they may hold keys. */
+export function secretFilesIn(root: string): Promise<string[]> {
+  return threads.run('listSecrets', root)
+}
+
+/** Copies only what an archive would take: no links, dependencies, keys or hidden files. */
 export function copyGameFiles(source: string, destination: string): Promise<void> {
   return threads.run('copyFiles', { source, destination })
 }

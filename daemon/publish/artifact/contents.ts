@@ -1,7 +1,7 @@
 import type { PublishContents, SizedPath } from '#shared/publish/published-game.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { PublishError } from '../errors.ts'
-import { measureGameFiles } from './archive.ts'
+import { measureGameFiles, secretFilesIn } from './archive.ts'
 import {
   assertBuildable,
   builtOutput,
@@ -32,8 +32,9 @@ export async function publishContents(project: GameProject): Promise<PublishCont
 }
 
 async function summarize(source: 'files' | 'build', folder: string): Promise<PublishContents> {
-  const [files, rootAddress, manifest] = await Promise.all([
+  const [files, secrets, rootAddress, manifest] = await Promise.all([
     measureGameFiles(folder),
+    secretFilesIn(folder),
     findRootAddress(folder),
     readGameJson(folder, 'manifest.json').catch(() => undefined), // the build says what is wrong with it
   ])
@@ -45,6 +46,7 @@ async function summarize(source: 'files' | 'build', folder: string): Promise<Pub
     files: files.length,
     folders: largest(folders),
     largest: largest(files),
+    ...(secrets.length > 0 && { leftOut: secrets.slice(0, PUBLISH_CONTENTS_LISTED) }),
     ...(rootAddress && { rootAddress }),
     ...(isOnThisComputer(manifest?.multiplayer) && { hasLocalRooms: true }),
   }

@@ -31,7 +31,7 @@ export function PublishContentsSection({ projectId }: { projectId: string }) {
 }
 
 function PublishContentsSummary({ contents }: { contents: PublishContents }) {
-  const { source, bytes, files, largest, folders } = contents
+  const { source, bytes, files, largest, folders, leftOut } = contents
   const isOverLimit = bytes > PUBLISH_ARTIFACT_MAX_BYTES
   const shownBytes = Math.min(bytes, PUBLISH_ARTIFACT_MAX_BYTES)
   return (
@@ -52,6 +52,9 @@ function PublishContentsSummary({ contents }: { contents: PublishContents }) {
         <Alert tone="warning">
           {t('publish.contentsOverLimit', { limit: formatFileSize(PUBLISH_ARTIFACT_MAX_BYTES) })}
         </Alert>
+      )}
+      {leftOut && (
+        <p className="publish-note">{t('publish.contentsLeftOut', { files: leftOut.join(', ') })}</p>
       )}
       {files > 0 && (
         <Disclosure summary={t('publish.contentsLargest')}>

@@ -50,6 +50,10 @@ addTexts({
       'A published game can have at most {{limit}} once packed. Remove or shrink its largest files.',
       '游戏打包后不能超过 {{limit}}。请删除或压缩最大的文件。',
     ],
+    contentsLeftOut: [
+      'Not published, since they may hold keys: {{files}}',
+      '以下文件可能含有密钥，不会发布：{{files}}',
+    ],
     contentsLargest: ['Largest files', '最大的文件'],
     contentsFolders: ['By folder', '按文件夹'],
     contentsOptimized: [
