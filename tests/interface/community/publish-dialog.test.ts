@@ -192,7 +192,10 @@ test('a game in the cloud gets its page, and the owner renames it', async () => 
     .toBe('games.example/g/moon-leap')
 
   await page.goto(page.url().replace(/#.*/, '#/projects'))
-  await page.getByRole('main').getByRole('button', { name: /^Actions for/ }).click()
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: /^Actions for/ })
+    .click()
   await page.getByRole('menuitem', { name: 'Remove' }).click()
   await page.getByText('stays online and can’t be updated').waitFor()
 })
