@@ -5,15 +5,25 @@ const RESPONSE_TIME = 300
 
 /** Tells whether the person has just done something that may scroll the chat. Writing in the composer doesn't. */
 export function watchScrollInput(chat: HTMLElement, composer: HTMLElement) {
-  let last = -Infinity
+  let isRecent = false
+  let isHeld = false
+  let timer = 0
+  let frame = 0
   const note = () => {
-    last = performance.now()
+    clearTimeout(timer)
+    cancelAnimationFrame(frame)
+    isRecent = true
+    // On a busy machine the next frame, which reports the scrolling, may come later than the timer.
+    timer = window.setTimeout(() => {
+      frame = requestAnimationFrame(() => (isRecent = false))
+    }, RESPONSE_TIME)
   }
   const press = ({ target }: Event) => {
-    if (!composer.contains(target as Node)) last = Infinity // the scrollbar may be held for long
+    isHeld = !composer.contains(target as Node) // the scrollbar may be held for long
   }
   const release = () => {
-    if (last === Infinity) note()
+    if (isHeld) note()
+    isHeld = false
   }
   const key = ({ target, key: name }: KeyboardEvent) => {
     const isInChat = isFreeFocus(target) || chat.contains(target as Node)
@@ -28,7 +38,7 @@ export function watchScrollInput(chat: HTMLElement, composer: HTMLElement) {
   window.addEventListener('pointercancel', release, options) // a touch that becomes scrolling
   window.addEventListener('keydown', key, options)
   return {
-    isRecent: () => performance.now() - last < RESPONSE_TIME,
+    isRecent: () => isRecent || isHeld,
     stop: () => listening.abort(),
   }
 }

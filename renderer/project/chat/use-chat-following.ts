@@ -37,7 +37,10 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
     const toEnd = () => {
       body.style.setProperty('--chat-input-height', `${chatInput.offsetHeight}px`)
       if (!followingRef.current) setFarFromEnd(distanceToEnd(body) > FAR_FROM_END)
-      else if (!isPersonScrolling) body.scrollTo({ top: body.scrollHeight, behavior: 'instant' })
+      else if (!isPersonScrolling) {
+        body.scrollTo({ top: body.scrollHeight, behavior: 'instant' })
+        before = body.scrollTop // one event may report this and the person's scrolling together
+      }
     }
     const scrolled = () => {
       const distance = distanceToEnd(body)

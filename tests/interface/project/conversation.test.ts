@@ -226,7 +226,7 @@ test('older turns come in above without moving what is read', async () => {
   const place = async () => (await first.boundingBox())!.y
   await expect.poll(place).toBeLessThan(0) // the chat has gone to its end
   await page.locator('.agent-body').hover({ position: { x: 100, y: 100 } })
-  await page.mouse.wheel(0, -500)
+  await page.mouse.wheel(0, -3000) // turns that come into sight turn out lower than expected
   await page.getByRole('button', { name: 'Latest messages' }).waitFor()
   // Measured in the same task: nearing the top brings the older turns by itself.
   const before = await first.evaluate((turn) => {
