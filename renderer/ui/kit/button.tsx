@@ -1,38 +1,20 @@
-import { useState, type ComponentProps, type MouseEvent, type ReactNode } from 'react'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
+import { useKeptFocus } from '../behavior/use-kept-focus.ts'
 import { classes } from './classes.ts'
 
 /**
  * A button without a look. While it has the focus, `disabled` only makes it do nothing: a button that is switched off
  * for the time of its work would otherwise drop the focus to the page.
  */
-export function PlainButton({
-  disabled = false,
-  type = 'button',
-  onClick,
-  onKeyDown,
-  onFocus,
-  onBlur,
-  ...rest
-}: ComponentProps<'button'>) {
-  const [focused, setFocused] = useState(false)
-  const isHeld = disabled && focused
+export function PlainButton({ type = 'button', onClick, onKeyDown, ...rest }: ComponentProps<'button'>) {
+  const { isHeld, attributes } = useKeptFocus(rest)
   return (
     <button
       type={type}
       {...rest}
-      {...(isHeld && { 'aria-disabled': true })}
-      disabled={disabled && !focused}
+      {...attributes}
       onClick={isHeld ? ignore : onClick}
       onKeyDown={isHeld ? undefined : onKeyDown}
-      onFocus={(event) => {
-        setFocused(true)
-        onFocus?.(event)
-      }}
-      onBlur={(event) => {
-        // Also reported when the whole window loses the focus, which then comes back to the button.
-        setFocused(document.activeElement === event.currentTarget)
-        onBlur?.(event)
-      }}
     />
   )
 }

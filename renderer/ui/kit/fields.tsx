@@ -1,5 +1,6 @@
 import { useId, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
+import { useKeptFocus } from '../behavior/use-kept-focus.ts'
 import { CloseIcon, SearchIcon } from '../icons/icon-set.tsx'
 import { classes } from './classes.ts'
 import './texts.ts'
@@ -11,10 +12,11 @@ interface TextInputProps extends Omit<ComponentProps<'input'>, 'size' | 'prefix'
 }
 
 export function TextInput({ size = 'md', prefix, suffix, className, ...rest }: TextInputProps) {
+  const { isHeld, attributes } = useKeptFocus(rest)
   return (
     <span className={classes('ui-input', `ui-input-${size}`, className)}>
       {prefix && <span className="ui-input-affix">{prefix}</span>}
-      <input {...rest} />
+      <input {...rest} {...attributes} {...(isHeld && { readOnly: true })} />
       {suffix && <span className="ui-input-affix">{suffix}</span>}
     </span>
   )
@@ -22,7 +24,16 @@ export function TextInput({ size = 'md', prefix, suffix, className, ...rest }: T
 
 /** Without `autoComplete`, browsers write what stands in it to the profile in the clear, a pasted key too. */
 export function TextArea({ className, ...rest }: ComponentProps<'textarea'>) {
-  return <textarea className={classes('ui-textarea', className)} autoComplete="off" {...rest} />
+  const { isHeld, attributes } = useKeptFocus(rest)
+  return (
+    <textarea
+      className={classes('ui-textarea', className)}
+      autoComplete="off"
+      {...rest}
+      {...attributes}
+      {...(isHeld && { readOnly: true })}
+    />
+  )
 }
 
 interface FieldProps {

@@ -1,33 +1,20 @@
-import { useState, type ComponentProps, type KeyboardEvent, type SyntheticEvent } from 'react'
+import type { ComponentProps, KeyboardEvent, SyntheticEvent } from 'react'
+import { useKeptFocus } from '../behavior/use-kept-focus.ts'
 
 /**
  * Switches its controls off together. While one of them has the focus, they only ignore what is done to them: the
  * browser would otherwise drop the focus to the page.
  */
-export function Fieldset({ disabled = false, ...rest }: ComponentProps<'fieldset'>) {
-  const [focused, setFocused] = useState(false)
-  const isHeld = disabled && focused
-  return (
-    // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- it only watches its controls
-    <fieldset
-      {...rest}
-      {...(isHeld && HELD)}
-      disabled={disabled && !focused}
-      onFocus={({ currentTarget, target }) => setFocused(currentTarget.contains(target))}
-      onBlur={({ currentTarget, relatedTarget }) => {
-        // Also reported when the whole window loses the focus, which then comes back to the control.
-        setFocused(currentTarget.contains(relatedTarget ?? document.activeElement))
-      }}
-    />
-  )
+export function Fieldset(props: ComponentProps<'fieldset'>) {
+  const { isHeld, attributes } = useKeptFocus(props)
+  return <fieldset {...props} {...attributes} {...(isHeld && IGNORING)} />
 }
 
 /** What a disabled fieldset switches off. Links and what can be unfolded go on working. */
 const CONTROLS = 'button, input, select, textarea, label'
 const ACTING_KEYS = /^(?:.|Enter|Backspace|Delete|Arrow\w+|Home|End|Page\w+)$/u
 
-const HELD = {
-  'aria-disabled': true,
+const IGNORING = {
   onClickCapture: ignore,
   onChangeCapture: (event: SyntheticEvent) => event.stopPropagation(), // React then puts the old value back
   onKeyDownCapture: (event: KeyboardEvent) => {
