@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
 import { chmod, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import sharp from 'sharp'
+import sharp, { type Metadata } from 'sharp'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { DependencyInstalls } from '../../daemon/preview/project-dependencies/index.ts'
 import {
@@ -64,14 +64,15 @@ async function manifestOf({ file }: GameArchive): Promise<unknown> {
   return JSON.parse(String(await unzip('-p', file, 'manifest.json')))
 }
 
+const GPS_DIRECTORY_TAG = Buffer.of(0x25, 0x88)
 const pixels = (picture: Buffer) => sharp(picture).autoOrient().raw().toBuffer()
 const largePng = () => solidImage(400, 300, 'teal').png({ compressionLevel: 0 }).toBuffer()
-const photo = (orientation: number) =>
+const photo = (orientation: number, format: 'jpeg' | 'png' | 'webp' | 'avif' = 'jpeg') =>
   solidImage(40, 30)
     .withMetadata({ orientation })
     .withExifMerge({ IFD3: { GPSLatitudeRef: 'N', GPSLatitude: '51/1 30/1 3230/100' } })
     .withXmp('<x:xmpmeta xmlns:x="adobe:ns:meta/">home</x:xmpmeta>')
-    .jpeg()
+    .toFormat(format)
     .toBuffer()
 
 test('the artifact is a sound ZIP, the same bytes each time, with equal pixels and no GPS place', async () => {
@@ -109,7 +110,6 @@ test('the artifact is a sound ZIP, the same bytes each time, with equal pixels a
   const packedJpeg = await unzip('-p', first.file, 'art/me.jpg')
   expect(await pixels(packedJpeg)).toEqual(await pixels(jpeg))
   const [before, after] = await Promise.all([sharp(jpeg).metadata(), sharp(packedJpeg).metadata()])
-  const GPS_DIRECTORY_TAG = Buffer.of(0x25, 0x88)
   expect([before.exif!.includes(GPS_DIRECTORY_TAG), before.xmp !== undefined]).toEqual([true, true])
   expect([after.orientation, after.exif!.length, after.xmp, after.icc]).toEqual([
     6,
@@ -144,6 +144,25 @@ test('a picture that is damaged or has nothing to gain stays as it is', async ()
     expect(stripPublishJpegMetadata(input)).toBe(input)
   expect((await sharp(stripPublishJpegMetadata(upright)).metadata()).exif).toBeUndefined()
 })
+
+test.each(['png', 'webp', 'avif'] as const)(
+  'a published %s keeps its pixels and rotation, and no GPS place',
+  async (format) => {
+    const picture = await photo(6, format)
+    const { file } = await (
+      await builder()
+    ).create(await game({ 'index.html': PAGE, [`me.${format}`]: picture }))
+    const packed = await unzip('-p', file, `me.${format}`)
+    const [before, after] = await Promise.all([sharp(picture).metadata(), sharp(packed).metadata()])
+    const told = ({ exif, xmp }: Metadata) => [exif?.includes(GPS_DIRECTORY_TAG), xmp?.includes('home')]
+    expect(told(before)).toEqual([true, true])
+    expect(told(after)).not.toContain(true)
+    // An AVIF is rotated by a property of its own, never by its Exif.
+    if (format !== 'avif') expect(after.orientation).toBe(6)
+    const plain = (bytes: Buffer) => sharp(bytes).raw().toBuffer()
+    expect(await plain(packed)).toEqual(await plain(picture))
+  },
+)
 
 describe('archives', () => {
   test('take a game’s own files, in the order of their names', async () => {

@@ -4,33 +4,51 @@ import { PUBLISH_ARTIFACT_MAX_BYTES } from '#shared/publish/publish-v1.ts'
 import { freeBuffer } from '../../core/files/free-buffer.ts'
 import { removeFolder } from '../../core/files/remove-folder.ts'
 import { makeTemporaryFolder } from '../temporary-folders.ts'
+import { stripPublishAvifMetadata } from './avif-metadata.ts'
 import { stripPublishJpegMetadata } from './jpeg-metadata.ts'
-import { compressPublishPng, MAX_IMAGE_BYTES } from './png-compression.ts'
+import { compressPublishPng, MAX_IMAGE_BYTES, stripPublishPngMetadata } from './png-compression.ts'
+import { stripPublishWebpMetadata } from './webp-metadata.ts'
 
 interface Format {
   extension: string
-  minBytes: number
   maxBytes: number
   /** Returns its input when there is nothing to gain. */
   optimize(bytes: Buffer): Buffer | Promise<Buffer>
 }
 
+/** Smaller ones gain little. */
+const MIN_COMPRESSED_PNG = 256 * 1024
+
 const PNG: Format = {
   extension: 'png',
-  minBytes: 256 * 1024,
-  maxBytes: MAX_IMAGE_BYTES,
-  optimize: compressPublishPng,
+  maxBytes: PUBLISH_ARTIFACT_MAX_BYTES,
+  optimize(png) {
+    const stripped = stripPublishPngMetadata(png)
+    const isCompressed = png.length >= MIN_COMPRESSED_PNG && png.length <= MAX_IMAGE_BYTES
+    return isCompressed ? compressPublishPng(stripped) : stripped
+  },
 }
 const JPEG: Format = {
   extension: 'jpg',
-  minBytes: 0,
   maxBytes: PUBLISH_ARTIFACT_MAX_BYTES,
   optimize: stripPublishJpegMetadata,
+}
+const WEBP: Format = {
+  extension: 'webp',
+  maxBytes: PUBLISH_ARTIFACT_MAX_BYTES,
+  optimize: stripPublishWebpMetadata,
+}
+const AVIF: Format = {
+  extension: 'avif',
+  maxBytes: PUBLISH_ARTIFACT_MAX_BYTES,
+  optimize: stripPublishAvifMetadata,
 }
 const FORMATS = new Map([
   ['.png', PNG],
   ['.jpg', JPEG],
   ['.jpeg', JPEG],
+  ['.webp', WEBP],
+  ['.avif', AVIF],
 ])
 
 /** Makes smaller copies of a game's pictures, without a photo's metadata and with the same pixels. */
@@ -57,7 +75,7 @@ export class PublishMediaOptimizer {
 
   async #copy(source: string, format: Format, number: number) {
     const { size } = await stat(source)
-    if (size < format.minBytes || size > format.maxBytes) return source
+    if (size > format.maxBytes) return source
     const original = await readFile(source)
     const optimized = await format.optimize(original)
     freeBuffer(original)

@@ -2,12 +2,15 @@ import { pipeline } from 'node:stream/promises'
 import { crc32, createDeflate, createInflate } from 'node:zlib'
 import { sniffImageType } from '#shared/core/image-type.ts'
 import { freeBuffer } from '../../core/files/free-buffer.ts'
+import { rotationOnly } from './exif.ts'
 
 /** The largest PNG file that is recompressed, and the most that its image data may inflate to. */
 export const MAX_IMAGE_BYTES = 64 * 1024 * 1024
 const SIGNATURE_BYTES = 8
 /** A chunk's length, type and CRC. */
 const FRAME_BYTES = 12
+/** Texts include XMP, and what some programs write in place of Exif. */
+const METADATA = ['eXIf', 'iTXt', 'tEXt', 'zTXt']
 const STREAM_BLOCK = 128 * 1024
 
 interface Chunk {
@@ -29,12 +32,24 @@ export async function compressPublishPng(png: Buffer): Promise<Buffer> {
   if (!data) return png
   const parts = chunks.flatMap((chunk) => {
     if (chunk.type !== 'IDAT') return [chunk.bytes]
-    return chunk === imageChunks[0] ? imageChunk(data) : []
+    return chunk === imageChunks[0] ? framed('IDAT', data) : []
   })
   const isShorter = SIGNATURE_BYTES + totalLength(parts) < png.length
   const result = isShorter ? Buffer.concat([png.subarray(0, SIGNATURE_BYTES), ...parts]) : png
   data.forEach(freeBuffer)
   return result
+}
+
+/** The PNG without Exif and texts, but with its rotation. Returns `png` itself when it is damaged or has none. */
+export function stripPublishPngMetadata(png: Buffer): Buffer {
+  const chunks = sniffImageType(png) === 'image/png' ? readChunks(png) : undefined
+  if (!chunks?.some(({ type }) => METADATA.includes(type))) return png
+  const kept = chunks.flatMap(({ type, bytes }) => {
+    if (!METADATA.includes(type)) return [bytes]
+    const rotation = type === 'eXIf' ? rotationOnly(bytes.subarray(8, -4)) : undefined
+    return rotation ? framed('eXIf', [rotation]) : []
+  })
+  return Buffer.concat([png.subarray(0, SIGNATURE_BYTES), ...kept])
 }
 
 /** `undefined` when a chunk is cut off or fails its CRC. */
@@ -69,8 +84,8 @@ async function deflateAgain(data: Buffer[]): Promise<Buffer[]> {
   )
 }
 
-function imageChunk(data: Buffer[]): Buffer[] {
-  const type = Buffer.from('IDAT')
+function framed(name: string, data: Buffer[]): Buffer[] {
+  const type = Buffer.from(name)
   const checksum = data.reduce((value, block) => crc32(block, value), crc32(type))
   return [uint32(totalLength(data)), type, ...data, uint32(checksum)]
 }
