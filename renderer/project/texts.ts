@@ -49,6 +49,7 @@ addTexts({
         '描述你的游戏，Agent 将在 Godot 中制作。',
       ],
       other: ['Say what you want to change.', '说说你想更改什么。'],
+      changeTitle: ['What should change?', '想改什么？'],
       title: ['What should we make?', '我们来做点什么？'],
       'web-game': [
         'Describe your game. You can play it here as it grows.',

@@ -70,7 +70,7 @@ test.each([
 test.each([
   { data: {}, can: { requiresVoice: true }, warning: 'Choose a voice' },
   { data: { output: { format: 'wav' } }, can: {}, warning: 'Choose a format' },
-  { data: { silenceMs: 5 }, can: {}, warning: 'require a TTS model' },
+  { data: { silenceMs: 5 }, can: {}, warning: 'need a text-to-speech model' },
   {
     data: { voiceKind: 'cloned', style: 'calm' },
     can: { supportsSpeechOptions: true },

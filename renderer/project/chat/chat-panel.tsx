@@ -71,11 +71,14 @@ function ChatSkeleton() {
 
 function ChatStart({ placeholder }: { placeholder?: string }) {
   const type = useWindowState(({ conversation }) => conversation.project?.type)
-  const known = PROJECT_TYPE_IDS.some((id) => id === type) ? type : 'other'
+  const isBegun = useWindowState(
+    ({ conversation: { project } }) => project && project.preview.status !== 'waiting',
+  )
+  const known = !isBegun && PROJECT_TYPE_IDS.some((id) => id === type) ? type : 'other'
   return (
     <EmptyState
       fill
-      title={t('projectShell.start.title')}
+      title={t(isBegun ? 'projectShell.start.changeTitle' : 'projectShell.start.title')}
       description={placeholder ?? t(`projectShell.start.${known}`)}
     />
   )

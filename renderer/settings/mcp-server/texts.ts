@@ -21,7 +21,7 @@ addTexts({
     otherClientsCommand: ['Command', '命令'],
     otherClientsArguments: ['Arguments', '参数'],
     otherClientsEnvironment: ['Environment', '环境变量'],
-    skill: ['Skill that teaches agents these tools', '教 Agent 使用这些工具的 Skill'],
+    skill: ['Skill that teaches agents these tools', '教 Agent 使用这些工具的技能'],
     recent: ['Recently connected', '最近连接'],
     recentDetail_one: ['{{time}} · {{count}} call', '{{time}} · {{count}} 次调用'],
     recentDetail_other: ['{{time}} · {{count}} calls', '{{time}} · {{count}} 次调用'],

@@ -162,7 +162,7 @@ test('each change to a custom provider keeps what another window saved meanwhile
     await page.getByText(fold).click()
   await choose(page, 'Topology', 'Smart topology')
   await tick(page, 'Supports textures')
-  await tick(page, 'Reasoning')
+  await tick(page, 'Thinking')
   await page.getByText('Reasoning settings').click()
   await choose(page, 'Reasoning levels', 'Custom')
   await tick(page, 'Max')

@@ -86,7 +86,7 @@ addTexts({
     style: ['Delivery', '演绎方式'],
     targetDuration: ['Target duration (seconds)', '目标时长（秒）'],
     ttsOnly: [
-      'These saved options require a TTS model. Clear them or select TTS.',
+      'These saved options need a text-to-speech model. Clear them or choose one.',
       '这些已保存的选项需要文字转语音模型。请清除它们，或选择文字转语音模型。',
     ],
     voiceUnsupported: ['The selected voice does not support {{option}}.', '所选音色不支持{{option}}。'],

@@ -6,7 +6,7 @@ addTexts({
     animationSelection: ['{{count}} of {{max}} selected', '已选 {{count}} / {{max}}'],
     apiKeyCredits: [
       'About {{credits}} credits of your API key each time',
-      '每次约消耗你的 API 密钥 {{credits}} 点',
+      '每次约消耗你的 API 密钥 {{credits}} 积分',
     ],
     aPose: ['A-pose', 'A 字姿势'],
     atPose: ['A- or T-pose', 'A 字或 T 字姿势'],

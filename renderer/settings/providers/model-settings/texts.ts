@@ -28,7 +28,7 @@ addTexts({
     contextWindow: ['Context window', '上下文窗口'],
     imageInput: ['Image input', '图片输入'],
     maxOutputTokens: ['Max output tokens', '最大输出 Token 数'],
-    reasoning: ['Reasoning', '思考'],
+    reasoning: ['Thinking', '思考'],
   },
   modelUsage: {
     baseUrlBlank: [
