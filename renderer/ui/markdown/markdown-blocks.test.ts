@@ -71,6 +71,11 @@ test('a table of which most cells are missing stays as written', () => {
 test('emphasis that takes too long to find stays as written', () => {
   const [paragraph] = new MarkdownBlocks().parse('_a*b*'.repeat(4000)).flat() as Tokens.Paragraph[]
   expect(paragraph!.tokens.length).toBeLessThan(100)
+
+  const [names] = new MarkdownBlocks()
+    .parse(`${'Mind max_speed_1. '.repeat(300)}**Done**`)
+    .flat() as Tokens.Paragraph[]
+  expect(names!.tokens.at(-1)).toMatchObject({ type: 'strong', text: 'Done' })
 })
 
 test('only what is near a change of a long text is made anew', () => {

@@ -136,11 +136,13 @@ class BoundedTokenizer extends Tokenizer {
   #searched = new Map<string, number>()
 
   /** Each mark without an end is searched for through the whole paragraph, and a few kilobytes may hold thousands. */
-  override emStrong(source: string, paragraph: string, before?: string) {
+  override emStrong(source: string, paragraph: string, before = '') {
+    const isInName = source.startsWith('_') && /[\p{L}\p{N}]/u.test(before) // as in "max_speed", which begins nothing
+    if (isInName || !/^[*_]/.test(source)) return undefined
     const searched = this.#searched.get(paragraph) ?? 0
     if (searched > MAX_SEARCHED) return undefined
     const token = super.emStrong(source, paragraph, before)
-    if (/^[*_]/.test(source)) this.#searched.set(paragraph, searched + (token?.raw.length ?? source.length))
+    this.#searched.set(paragraph, searched + (token?.raw.length ?? source.length))
     return token
   }
 
