@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useState } from 'react'
+import { useEffect, useReducer } from 'react'
 import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 import { useLastWhile } from '../../ui/behavior/use-last-while.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
@@ -56,20 +56,15 @@ function usePanelRevision({ visible, changedFiles }: FilePanelProps) {
   return useLastWhile(revision, !visible)
 }
 
-/** Rises when the person comes back from other programs, which may have changed files. */
+/**
+ * Rises when the person comes back from other programs, which may have changed files. Whoever left from the game comes
+ * back to the game, whose frame has the focus then, so coming from there counts too.
+ */
 function useReturns() {
-  const [returns, setReturns] = useState(0)
+  const [returns, raise] = useReducer((before: number) => before + 1, 0)
   useEffect(() => {
-    let isAway = false
-    const listening = new AbortController()
-    const on = (type: 'blur' | 'focus', act: () => void) =>
-      window.addEventListener(type, act, { signal: listening.signal })
-    on('blur', () => setTimeout(() => (isAway = !document.hasFocus()))) // the game takes the focus too
-    on('focus', () => {
-      if (isAway) setReturns((count) => count + 1)
-      isAway = false
-    })
-    return () => listening.abort()
+    window.addEventListener('focus', raise)
+    return () => window.removeEventListener('focus', raise)
   }, [])
   return returns
 }

@@ -177,13 +177,8 @@ test('the changes of a repository are listed and compared, also before its first
     .poll(rows)
     .toEqual(['! both.txt +4 −0', 'D gone.txt +0 −2', 'M image.bin —', 'A link —', 'A new.txt +1 −0'])
   // A change by another program is there when the person comes back from it.
-  await page.evaluate(`new Promise((left) => {
-    document.hasFocus = () => false
-    dispatchEvent(new Event('blur'))
-    setTimeout(left)
-  })`)
   await put('new.txt', 'new\nlines\n')
-  await page.evaluate(`delete document.hasFocus; dispatchEvent(new Event('focus'))`)
+  await page.evaluate(`dispatchEvent(new Event('focus'))`)
   await expect.poll(rows).toContain('A new.txt +2 −0')
 
   await page.locator('.git-changes').getByText('both.txt').click()
