@@ -102,8 +102,10 @@ function useIsHanging(frame: RefObject<HTMLIFrameElement | null>) {
   useLayoutEffect(() => {
     let heardAt: number | undefined // no sign of life comes before the game's page has begun
     const listen = ({ source, data }: MessageEvent) => {
-      if (data !== PAGE_ALIVE_MESSAGE || source !== frame.current?.contentWindow) return
-      heardAt = performance.now()
+      if (source !== frame.current?.contentWindow) return
+      if (data === PAGE_ALIVE_MESSAGE) heardAt = performance.now()
+      else if (data === PAGE_LEFT_MESSAGE) heardAt = undefined
+      else return
       setHanging(false)
     }
     const isSilentFor = (time: number) => heardAt !== undefined && performance.now() - heardAt > time
