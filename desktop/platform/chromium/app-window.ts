@@ -53,7 +53,7 @@ const KEEP_KEYS_SCRIPT = `addEventListener('keydown', (event) => {
   if (${
     process.platform === 'darwin'
       ? '/^Command ([DOPSTUWY]|Shift ([ABDJMNOPTW]|Delete))$/'
-      : '/^(Command ([DHJOPSTUW]|F4|Shift ([ABDEKMNOPSTWY]|Delete))|Alt ([EF]|Home|Shift I)|Shift Escape|F1|F3|F7|F9)$/'
+      : '/^(Command ([DHJOPSTUW]|F4|Shift ([ABDEKMNOPSTWY]|Delete))|Alt ([EF]|Home|Shift [IP])|Shift Escape|F1|F3|F7|F9)$/'
   }.test(chord) || (window !== top && chord === 'Command N')) event.preventDefault()
 }, true)`
 
