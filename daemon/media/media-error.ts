@@ -5,6 +5,8 @@ export class MediaError extends Error {
   readonly statusCode: number
   /** What kind of refusal a provider gave. The interface words it as the chat does. */
   errorCode?: AgentErrorCode
+  /** The provider has accepted the task and never refused its result, which may still be fetched. */
+  isUnfetched?: true
 
   constructor(message: string, statusCode = 502, options?: ErrorOptions) {
     super(message, options)

@@ -52,15 +52,9 @@ test('an agent that is stopped hears that its picture still comes, and it does',
 test('what a full disk refuses is there once it has room, paid once', async ({ skip }) => {
   const disk = await smallDisk(64)
   if (!disk) return skip('only root can mount a small disk')
-  const { vendor, service, params } = await startBoard(join(disk, 'data'))
+  const { vendor, generate } = await startBoard(join(disk, 'data'))
   vendor.results.video = Buffer.concat([vendor.results.video, Buffer.alloc(2 ** 20)])
   vendor.results.image = Buffer.concat([vendor.results.image, Buffer.alloc(2 ** 20)])
-  const generate = async (nodeId: string) => {
-    await service.call(`POST ${NODE}/generate`, { params: { ...params, nodeId } })
-    const jobs = () => service.call('GET /projects/:projectId/canvas/jobs', { params })
-    await expect.poll(async () => (await jobs())[0]!.status).not.toBe('running')
-    return (await jobs())[0]!
-  }
 
   for (const [nodeId, result] of [
     ['film', `${STATUS}/content`],
@@ -92,8 +86,28 @@ async function startBoard(dataDirectory?: string) {
   const picture = node('picture', 'image', { prompt: 'A fox', model: { provider, id: 'openai-images' } })
   await canvasFolder(project.workspacePath).writeBoard([film, picture])
   const params = { projectId: project.id, boardId: 'main', nodeId: 'film' }
-  return { vendor, service, params }
+  const generate = async (nodeId: string) => {
+    await service.call(`POST ${NODE}/generate`, { params: { ...params, nodeId } })
+    const jobs = () => service.call('GET /projects/:projectId/canvas/jobs', { params })
+    await expect.poll(async () => (await jobs())[0]!.status).not.toBe('running')
+    return (await jobs())[0]!
+  }
+  return { vendor, service, params, generate }
 }
+
+test.each([
+  { refusals: [401], orders: 1 },
+  { refusals: [401, 401], orders: 2 },
+])(
+  'a film that its vendor refuses to show $refusals.length times is ordered $orders times',
+  async ({ refusals, orders }) => {
+    const { vendor, generate } = await startBoard()
+    vendor.answer(STATUS, ...refusals)
+    for (const _refusal of refusals) expect((await generate('film')).status).toBe('failed')
+    expect((await generate('film')).status).toBe('succeeded')
+    expect(vendor.paid()).toHaveLength(orders)
+  },
+)
 
 test.each(['killed', 'closed'] as const)(
   'a film that is ordered when the application is $0 arrives after the next start, paid once',

@@ -95,7 +95,11 @@ test("a paid run succeeds when its board can't be read, and is kept when the pro
   await writeFile(join(workspace, '.brivalto/assets.json'), 'damaged')
   second.arrive()
   const { status, error = '' } = await finished(lost)
-  expect([status, await readFile(error.split(' is kept at ')[1]!)]).toEqual(['failed', picture])
+  const kept = error.split(' is kept at ')[1]!
+  expect([status, await readFile(kept)]).toEqual(['failed', picture])
+
+  await Promise.all([rm(kept), rm(join(workspace, '.brivalto/assets.json'))])
+  expect((await finished(await generation.generateNode(at('a')))).status).toBe('succeeded')
 })
 
 test.each(['cancel', 'close'] as const)(

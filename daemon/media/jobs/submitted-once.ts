@@ -3,20 +3,31 @@ import { GenerationShutdown, type MediaTaskJournal } from './media-task-journal/
 /** How long a submission may still wait for its answer while the service closes. */
 const SHUTDOWN_GRACE_MS = 5000
 
+interface Submission<Request, Task> {
+  journal: MediaTaskJournal | undefined
+  signal: AbortSignal | undefined
+  /** Not called for a task that is taken up: a catalog that it needs may be out of reach just after a start. */
+  prepare: () => Promise<Request>
+  send: (request: Request, signal: AbortSignal) => Promise<Task>
+}
+
 /** Submits a paid task. With a journal, a second run under its id gets the same task: nothing is paid twice. */
-export async function submittedOnce<Task extends object>(
-  journal: MediaTaskJournal | undefined,
-  signal: AbortSignal | undefined,
-  create: (signal: AbortSignal) => Promise<Task>,
-): Promise<Task> {
+export async function submittedOnce<Request, Task extends object>({
+  journal,
+  signal,
+  prepare,
+  send,
+}: Submission<Request, Task>): Promise<Task> {
   signal?.throwIfAborted()
-  using sending = outlastingShutdown(signal)
-  if (!journal) return await create(sending.signal)
   try {
-    await journal.begin('task') // the id alone tells one request from another
-    return await journal.submit('submit', 'task', 'task', () => create(sending.signal))
+    await journal?.begin('task') // the id alone tells one request from another
+    const request = journal?.hasSubmissions() ? undefined : await prepare()
+    signal?.throwIfAborted()
+    using sending = outlastingShutdown(signal)
+    const create = () => send(request!, sending.signal)
+    return await (journal ? journal.submit('submit', 'task', 'task', create) : create())
   } finally {
-    journal.release()
+    journal?.release()
   }
 }
 

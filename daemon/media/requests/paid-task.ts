@@ -93,8 +93,14 @@ export async function namingTask<Result>(
         ? error
         : new MediaError(errorMessageWithCause(error), 502, { cause: error })
     failure.message = withTaskSentence(failure.message, taskId)
+    if (taskId) failure.isUnfetched = true
     throw failure
   }
+}
+
+/** Whether a failure leaves a paid result at its provider, also when it was reworded on its way. */
+export function isUnfetched(error: unknown): boolean {
+  return error instanceof MediaError && (error.isUnfetched ?? isUnfetched(error.cause))
 }
 
 export function withTaskSentence(message: string, taskId: string | undefined): string {

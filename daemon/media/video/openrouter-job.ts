@@ -35,16 +35,17 @@ interface Job extends VideoTransport {
 
 /** Submits one job over OpenRouter's video protocol, follows it to its end and downloads the video. */
 export async function runOpenRouterJob(
-  given: Omit<Job, 'name'>,
-  model: VideoCatalogModel,
+  job: Job,
+  findModel: () => Promise<VideoCatalogModel>,
   input: VideoRequest,
 ): Promise<GeneratedVideo> {
-  const job = { ...given, name: model.providerName }
   const { name, source, signal, journal } = job
-  const json = await submission(model, input)
-  const { id, pollingUrl } = await submittedOnce(journal, signal, (sending) =>
-    submit({ ...job, signal: sending }, json),
-  )
+  const { id, pollingUrl } = await submittedOnce({
+    journal,
+    signal,
+    prepare: async () => submission(await findModel(), input),
+    send: (json, sending) => submit({ ...job, signal: sending }, json),
+  })
 
   const jobUrl = `${endpoint(source.baseUrl, '/videos')}/${encodeURIComponent(id)}`
   const ended = await namingTask(id, signal, () => follow(job, pollingUrl ?? jobUrl))

@@ -9,6 +9,7 @@ import {
 } from '../../../tests/support/media/media-providers.ts'
 import { mediaSources } from '../../../tests/support/media/media-sources.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { GenerationShutdown, mediaTaskJournal } from '../jobs/media-task-journal/index.ts'
 import { ProviderVideos, type CustomSeedance, type VideoNeeds } from './provider-videos.ts'
 import type { VideoReferenceFile, VideoRequest } from './video-generation.ts'
 
@@ -82,6 +83,22 @@ test('a job with two frames outlasts failed polls and downloads, and is paid onc
       frame_images: ['first_frame', 'last_frame'].map((type) => ({ ...item, frame_type: type })),
     },
   ])
+})
+
+test('a paid job is taken up although the catalog is out of reach', async () => {
+  const { provider, videos } = await setUp()
+  const folder = await temporaryFolder()
+  const closing = new AbortController()
+  const generate = (signal?: AbortSignal) =>
+    videos.generate({ prompt: 'A fox', model: { provider: 'openrouter', id: 'acme/director' } }, signal, {
+      journal: mediaTaskJournal(folder, 'film'),
+    })
+  provider.answer(STATUS, () => closing.abort(new GenerationShutdown()))
+  await expect(generate(closing.signal)).rejects.toThrow(GenerationShutdown)
+
+  provider.answer('GET /v1/videos/models', brokenOff)
+  expect(await generate()).toMatchObject({ requestId: 'job-1' })
+  expect(provider.paid()).toHaveLength(1)
 })
 
 test('status and download addresses of another origin get no key', async () => {

@@ -132,8 +132,13 @@ export class ProviderVideos {
   ) {
     const source = await resolveOpenRouterMediaSource(await this.#needs.getModelRuntime(), signal)
     if (!source) throw notAvailable()
-    const models = await listOpenRouterVideoModels(source, this.#needs.request, signal)
-    return runOpenRouterJob(this.#job(source, signal, journal), find(models, input.model), input)
+    const findModel = async () =>
+      find(await listOpenRouterVideoModels(source, this.#needs.request, signal), input.model)
+    return runOpenRouterJob(
+      { ...this.#job(source, signal, journal), name: OPENROUTER.providerName },
+      findModel,
+      input,
+    )
   }
 
   async #generateOnCustom(
@@ -150,7 +155,11 @@ export class ProviderVideos {
     const usage = provider.models.find(({ id }) => id === model.id)?.usages?.video
     const source = await customMediaSource(runtime, provider, usage?.baseUrl, signal)
     if (usage?.protocol !== 'seedance')
-      return runOpenRouterJob(this.#job(source, signal, journal), model, input)
+      return runOpenRouterJob(
+        { ...this.#job(source, signal, journal), name: provider.name },
+        async () => model,
+        input,
+      )
     return customSeedance({ ...source, name: provider.name }, model, input, signal, journal)
   }
 

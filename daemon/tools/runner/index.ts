@@ -17,6 +17,7 @@ import { GenerationShutdown, mediaTaskJournal } from '../../media/jobs/media-tas
 import { model3DJournal } from '../../media/jobs/model3d-journal.ts'
 import { MediaError, ToolRunError } from '../../media/media-error.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
+import { isUnfetched } from '../../media/requests/paid-task.ts'
 import { generateAudio, type AudioGenerator } from './audio-kind.ts'
 import { generateImages, removeBackground, type ImageGenerator } from './image-kinds.ts'
 import {
@@ -128,8 +129,9 @@ export class ToolRunner {
     if (recoveryId === undefined || projectId === undefined)
       return this.#runLogged(attempt, prepared, recoveryId ?? randomUUID())
 
-    const stored = await this.#orders.read(recoveryId)
-    if (stored?.run) return stored.run
+    const found = await this.#orders.read(recoveryId)
+    if (found?.run && (await this.#hasFiles(found.run))) return found.run
+    const stored = found?.run ? undefined : found
     const order = { ...stored, toolId, projectId, request: prepared }
     if (!stored && keepsTask(toolId, prepared)) await this.#orders.write(recoveryId, order)
     try {
@@ -143,6 +145,8 @@ export class ToolRunner {
     } catch (error) {
       if (error instanceof UnstoredResultError && !(await this.#hasTask(order, recoveryId)))
         this.#unstored.set(recoveryId, { order, content: error.content })
+      else if (isUnfetched(error) && !stored?.isUnfetched && (await this.#hasTask(order, recoveryId)))
+        await this.#orders.write(recoveryId, { ...order, isUnfetched: true })
       else if (!goesOn(error, signal)) await this.#orders.remove(recoveryId)
       throw error
     }
@@ -233,6 +237,12 @@ export class ToolRunner {
     if (toolId !== 'image-to-3d' && toolId !== 'animate-3d') return request
     const operation = toolId === 'animate-3d' ? 'animate' : (request.operation ?? 'image')
     return withModel(request, this.#moved3D(request.model, operation))
+  }
+
+  /** The person is told where a result is that the project didn't take, and may have moved it. */
+  async #hasFiles({ id, files }: ToolRun): Promise<boolean> {
+    const found = await Promise.all(files.map(({ name }) => this.#runs.locate(id, name)))
+    return found.every(Boolean)
   }
 
   /** Whether a run under this id would take up the vendor's task, and not pay for another. */

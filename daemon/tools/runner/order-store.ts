@@ -19,6 +19,8 @@ export interface Order {
   run?: ToolRun
   /** It only adds what an earlier result lacked. */
   isCompletion?: true
+  /** Its result couldn't be fetched, such as with a key that was withdrawn. It is tried once more, then given up. */
+  isUnfetched?: true
 }
 
 const checkOrder = jsonCheck(

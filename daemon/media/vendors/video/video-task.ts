@@ -58,10 +58,12 @@ export async function runVideoTask(
 ): Promise<GeneratedVideo> {
   const { protocol, connection, signal, journal } = job
   if (!connection.apiKey) throw new VideoGenerationError(`${connection.name} API key is not configured`, 503)
-  const submission = await videoSubmission(model, input, protocol.subject)
-  const { taskId } = await submittedOnce(journal, signal, (sending) =>
-    submit({ ...job, signal: sending }, submission),
-  )
+  const { taskId } = await submittedOnce({
+    journal,
+    signal,
+    prepare: () => videoSubmission(model, input, protocol.subject),
+    send: (submission, sending) => submit({ ...job, signal: sending }, submission),
+  })
 
   const { state, task, answer } = await namingTask(taskId, signal, () => follow(job, taskId))
   if (state !== 'succeeded')
