@@ -11,7 +11,7 @@ import { useAction } from '../../client/use-action.ts'
 import { useRead } from '../../client/use-read.ts'
 import '../frame/texts.ts'
 import { t } from '../../i18n/translate.ts'
-import { pluginsTabRoute } from '../../navigation/hash-routes.ts'
+import { pluginRoute, pluginsTabRoute } from '../../navigation/hash-routes.ts'
 import { ArrowLeftIcon, HistoryIcon, MoreIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Switch } from '../../ui/kit/choices.tsx'
@@ -51,9 +51,9 @@ export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: Pro
       projectWindow.raisePluginsRevision()
       await listing.reload()
     })
-  const openPlugins = () => {
+  const open = (route: string) => {
     onClose()
-    location.hash = pluginsTabRoute('installed')
+    location.hash = route
   }
   const section = (title: string, listed: readonly ProjectPlugin[], hint?: string) =>
     listed.length > 0 && (
@@ -67,7 +67,7 @@ export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: Pro
             plugin={plugin}
             disabled={isAgentBusy || action.busy}
             onChange={(request) => void change(request)}
-            onOpenPlugins={openPlugins}
+            onInstall={() => open(pluginRoute(plugin.id))}
           />
         ))}
       </section>
@@ -108,7 +108,7 @@ export function ProjectPluginsSheet({ project: { id: projectId }, onClose }: Pro
           >
             {t('pluginChanges.history')}
           </Button>
-          <Button onClick={openPlugins}>{t('projectPlugins.manageAll')}</Button>
+          <Button onClick={() => open(pluginsTabRoute('installed'))}>{t('projectPlugins.manageAll')}</Button>
         </>
       }
     >
@@ -151,10 +151,11 @@ interface PluginRowProps {
   /** The agent works, or another change is being made. */
   disabled: boolean
   onChange: (request: () => Promise<unknown>) => void
-  onOpenPlugins: () => void
+  /** Shows the plugin's page, where the market has it. */
+  onInstall: () => void
 }
 
-function PluginRow({ projectId, plugin, disabled, onChange, onOpenPlugins }: PluginRowProps) {
+function PluginRow({ projectId, plugin, disabled, onChange, onInstall }: PluginRowProps) {
   const { id, displayName, status, providesType, version } = plugin
   const isOn = isOnHere(plugin)
   const turn = (on: boolean) => onChange(() => setProjectPluginOn(projectId, id, on))
@@ -186,7 +187,7 @@ function PluginRow({ projectId, plugin, disabled, onChange, onOpenPlugins }: Plu
         {text && <small>{text}</small>}
       </div>
       {needsInstall && (
-        <Button size="sm" variant="ghost" onClick={onOpenPlugins}>
+        <Button size="sm" variant="ghost" onClick={onInstall}>
           {t('projectPlugins.reinstall')}
         </Button>
       )}

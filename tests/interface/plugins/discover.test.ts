@@ -1,10 +1,11 @@
-import { mkdtemp } from 'node:fs/promises'
+import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { INDEX_URL, npmPack, startPluginHosts } from '../../plugins/market/plugin-hosts.ts'
 import { writePlugin } from '../../plugins/plugin-folders.ts'
+import { addGame } from '../../publish/games.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
@@ -187,4 +188,28 @@ test('a slow, huge and hostile listing', { timeout: 120_000 }, async () => {
 
   await page.evaluate(() => location.assign('#/plugins/no%2Fsuch'))
   await page.getByText('Plugin not found').waitFor()
+})
+
+test('a game’s missing plugin is offered where the market has it', async () => {
+  const dataDirectory = await temporaryFolder()
+  const hosts = await startPluginHosts(await temporaryFolder())
+  onTestFinished(() => hosts[Symbol.asyncDispose]())
+  await hosts.trust(dataDirectory)
+  await hosts.publish({ manifest: { id: 'acme/notes', displayName: 'Notes' } })
+  const service = await startTestService(await hosts.serviceOptions(dataDirectory))
+  await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  await service.ask(
+    '/settings/plugin-market',
+    { index: INDEX_URL, extra: [], download: 'auto', proxy: '' },
+    'PUT',
+  )
+  const { id, workspacePath } = await addGame(service)
+  const projectFile = join(workspacePath, 'brivalto.json')
+  const settings = JSON.parse(await readFile(projectFile, 'utf8')) as object
+  await writeFile(projectFile, JSON.stringify({ ...settings, plugins: { 'acme/notes': true } }))
+  const { page } = await app.openPage(`#/projects/${id}`, { service })
+  await page.locator('.project-name').click()
+  await page.getByRole('menuitem', { name: 'Plugins' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Install' }).click()
+  await page.getByRole('dialog', { name: 'Notes' }).getByRole('button', { name: 'Get' }).waitFor()
 })
