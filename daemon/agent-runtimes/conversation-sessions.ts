@@ -67,7 +67,7 @@ async function createNativeSession(
   target: SessionTarget,
 ): Promise<AgentSession> {
   const { service, events, agents } = needs
-  const { conversations, plugins, snapshot } = sources
+  const { calls, conversations, plugins, snapshot } = sources
   const { project, conversation, model } = target
   const runtime = model.provider
   const conversationId = conversation.summary.id
@@ -99,7 +99,9 @@ async function createNativeSession(
     requestUserInput: (request, { callId, ...options }) =>
       agents().askQuestionnaire(project.id, conversationId, callId, request, { ...options, persist: true }),
     requestApproval: (request, callId, signal) =>
-      agents().askApproval(project.id, conversationId, callId, request, signal),
+      calls.whileAsked(project.id, callId, () =>
+        agents().askApproval(project.id, conversationId, callId, request, signal),
+      ),
     onNativeActivity: (activity) =>
       void events.publish(project.id, 'agent.nativeActivity.changed', { activity }, { conversationId }),
   })

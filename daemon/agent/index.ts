@@ -71,7 +71,7 @@ interface Needs extends ManagerHooks {
     onHome: (locale: InterfaceLocale) => Promise<ComposerPlugin[]>
     homeSkills: ResolveSkills
   }
-  agentWork: Pick<AgentWork, 'callStarts' | 'callEnds' | 'runOver' | 'resume'>
+  agentWork: Pick<AgentWork, 'callStarts' | 'callEnds' | 'whileAsked' | 'runOver' | 'resume'>
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
   nameProject: MessageIntakeServices['nameProject']
   startPreview: MessageIntakeServices['startPreview']

@@ -23,10 +23,11 @@ export interface SessionFactoryServices {
   tools: (project: ProjectRecord, conversation: StoredConversation) => Promise<ToolDefinition[]>
   /** Snapshots the project's files; returns the commit. */
   snapshot: (project: ProjectRecord, signal: AbortSignal) => Promise<string>
-  /** The built-in agent waits for these before and after each tool that it runs. */
+  /** The built-in agent waits for the first two before and after each tool that it runs. */
   calls: {
     callStarts(projectId: string, callId: string, tool: string): Promise<void>
     callEnds(projectId: string, callId: string): Promise<void>
+    whileAsked<T>(projectId: string, callId: string, answer: () => Promise<T>): Promise<T>
   }
   outsideSessions: OutsideSessions
   plugins: {
@@ -50,7 +51,7 @@ export interface SessionFactoryServices {
 /** What every kind of session is built from. */
 export type SessionSources = Pick<
   SessionFactoryServices,
-  'conversations' | 'agentFolder' | 'instructions' | 'tools' | 'snapshot' | 'plugins'
+  'conversations' | 'agentFolder' | 'instructions' | 'tools' | 'snapshot' | 'calls' | 'plugins'
 >
 
 /** The sessions of conversations whose model belongs to an outside coding agent. */

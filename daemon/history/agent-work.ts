@@ -169,6 +169,24 @@ export class AgentWork {
     await settlesWithin(this.#mark(run, 'agent'), LONGEST_WAIT)
   }
 
+  /** A call waits for the person's answer, and writes nothing meanwhile. Its agent may report it only later. */
+  async whileAsked<T>(projectId: string, callId: string, answer: () => Promise<T>): Promise<T> {
+    const run = this.#runs.get(projectId)
+    if (!run) return await answer()
+    const isReported = run.calls.has(callId)
+    await this.callEnds(projectId, callId)
+    await settlesWithin(run.last, LONGEST_WAIT) // what was marked for a start that was reported just now
+    try {
+      return await answer()
+    } finally {
+      if (run.calls.size === 0) await settlesWithin(this.#mark(run, 'other'), LONGEST_WAIT)
+      if (isReported) {
+        run.calls.add(callId)
+        note(run, { call: callId })
+      }
+    }
+  }
+
   /**
    * The same turn as if only the agent had worked: snapshots that hold what others changed on both sides. A file that
    * others changed after the agent is there as the agent left it, so that an undo finds it changed since.

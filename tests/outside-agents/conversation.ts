@@ -109,8 +109,10 @@ export async function joinConversation(service: TestService, project: ProjectRec
     },
 
     /** Waits for the next request for approval, answers it, and returns it. */
-    async decide(decision: ApprovalDecision) {
+    /** Answers the next approval, after what the person does before that. */
+    async decide(decision: ApprovalDecision, before?: () => Promise<void>) {
       const { requestId, request } = await nextItem('approvalRequest')
+      await before?.()
       await service.call('POST /projects/:projectId/conversations/:conversationId/approvals/:requestId', {
         params: { ...params, requestId },
         body: { decision },

@@ -104,7 +104,7 @@ test('a turn has its cards, questions and approvals, counts as usage, and is und
     params: chat.params,
     body: { requestId, answers: [{ questionId: '0', value: 'Red' }] },
   })
-  await chat.decide('allow')
+  await chat.decide('allow', () => writeFile(join(context().workspacePath, 'mine.txt'), ''))
   const turn = await chat.finished()
 
   expect(turn.items).toMatchObject([
@@ -129,7 +129,7 @@ test('a turn has its cards, questions and approvals, counts as usage, and is und
     { provider: LISTED_MODEL.provider, model: 'small', ...TOKENS },
   ])
   await chat.undo(turn)
-  expect(chat.hasFile('fox.txt')).toBe(false)
+  expect(['fox.txt', 'mine.txt'].filter(chat.hasFile)).toEqual(['mine.txt'])
 
   await chat.turn('And now?')
   expect(agent.lastText).toContain('Workspace restore notice')
