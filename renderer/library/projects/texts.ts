@@ -86,6 +86,10 @@ addTexts({
       'The folders of {{count}} projects stay.',
       '{{count}} 个项目的文件夹会保留。',
     ],
+    removeManyStayOnline: [
+      'Published games stay online and can’t be updated any more.',
+      '已发布的游戏仍会在线，但无法再更新。',
+    ],
     removeManyHistory: [
       'All their conversations and file history are deleted for good.',
       '它们的对话和文件历史都会被永久删除。',

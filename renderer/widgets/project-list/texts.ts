@@ -47,10 +47,6 @@ addTexts({
       'Its published game stays online and can’t be updated any more. To take it down, unpublish it in the community.',
       '已发布的游戏仍会在线，但无法再更新。如需下线，请在社区中取消发布。',
     ],
-    removeManyStayOnline: [
-      'Published games stay online and can’t be updated any more.',
-      '已发布的游戏仍会在线，但无法再更新。',
-    ],
     removeToTrash: [
       'Its files move to the Trash. Its conversations and file history are deleted for good.',
       '它的文件会移到废纸篓，对话和文件历史会被永久删除。',
