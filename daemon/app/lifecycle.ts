@@ -115,6 +115,7 @@ export async function closeServices(services: Services, log: FastifyBaseLogger) 
     () => plugins.close(),
     () => services.pluginPages.close(),
     () => agent.agents.close(),
+    () => agent.scheduledMessages.close(), // again: a message that a conversation stored just now must not come back
     () => agentRuntimes.codexImages.close(),
     () => agentRuntimes.service.close(),
     () => agentRuntimes.clearPluginAgents(),
