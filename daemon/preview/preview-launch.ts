@@ -20,7 +20,7 @@ const DEV_TOOLS: DevTool[] = [
 
 /** Whether a command starts a server that brings changed files into its pages by itself. */
 export function isDevTool(command: string): boolean {
-  return DEV_TOOLS.some(([pattern]) => pattern.test(command))
+  return !/\bvite\s+build\b/.test(command) && DEV_TOOLS.some(([pattern]) => pattern.test(command))
 }
 
 /** A command or argument with the address of the game's server in it. */
