@@ -12,6 +12,8 @@ test.each([
   { command: 'concurrently -k "vite" "node server.js"', runsRules: true },
   { command: 'npm run client & npm run host', runsRules: true },
   { command: 'concurrently "npm:client" "npm:host"', runsRules: true },
+  { command: 'concurrently "vite build --watch" "node server.js"', kind: 'program', runsRules: true },
+  { command: 'tsc && node dist/server.js', kind: 'program', runsRules: false },
   { command: 'npx serve .', kind: 'files', runsRules: false },
   { command: 'gulp dev', runsRules: false },
 ])('"$command" is a server of kind $kind', async ({ command, kind, runsRules }) => {
@@ -21,6 +23,8 @@ test.each([
   await write('server.js', `import { rules } from './game/rules.js'`)
   await mkdir(join(folder, 'game'))
   await write('game/rules.js', 'export const rules = 1')
+  await mkdir(join(folder, 'dist'))
+  await write('dist/server.js', `import '../game/rules.js'`)
   const workspace = { mode: 'script', absolutePath: folder, script: command }
   const { server } = await readStartedCode({ workspacePath: folder }, workspace)
   expect(server.kind).toBe(kind)

@@ -29,6 +29,8 @@ const SCRIPT_RUNNER = /^(?:npm|pnpm|yarn|bun|concurrently|npm-run-all|run-[ps])$
 const INTERPRETER = /^(?:node|tsx|ts-node|bun|deno|python3?)$/
 const WATCHES_ITSELF = /^(?:--?(?:watch|hot|reload)\b.*|watch)$/
 const FILE_SERVER = /^(?:serve|http-server|sirv)\b|-m http\.server/
+/** Data that a program is given, and what its own script has built. */
+const NO_SOURCE = /(?:^|\/)(?:dist|build)\/|\.(?!(?:[cm]?[jt]sx?|py)$)\w+$/
 const IMPORT = /\b(?:from|import|require)\s*\(?\s*(["'`])(\.{1,2}\/[^"'`]+)\1/g
 const ENDINGS = ['', '.js', '.ts', '.mjs', '.cjs', '.json', '/index.js', '/index.ts']
 const MAX_SOURCES = 500
@@ -71,7 +73,8 @@ async function readGameServer(folder: string, command: string): Promise<GameServ
   const own = programs.filter(([name = '']) => INTERPRETER.test(name))
   for (const [, ...options] of own) {
     if (options.some((option) => WATCHES_ITSELF.test(option))) continue
-    for (const option of options) await readSources(join(folder, option), sources)
+    for (const option of options)
+      if (!NO_SOURCE.test(option)) await readSources(join(folder, option), sources)
   }
   // Data that the server itself may write, such as scores, isn't what somebody changed.
   const writesFiles = [...sources.values()].some((text) => /\b(?:writeFile|createWriteStream)/.test(text))

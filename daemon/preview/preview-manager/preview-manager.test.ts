@@ -307,6 +307,8 @@ test('a running game gets the packages that an agent has declared, and its serve
   const { revision } = project.preview
   await manager.turnEnded(project, ['canvas/boards/main.json'])
   expect(project.preview.revision).toBe(revision)
+  await Promise.all([manager.stop(project), manager.turnEnded(project, ['server.cjs'])])
+  expect(project.preview.status).toBe('stopped')
 })
 
 test.each([{ dev: 'node server.cjs & npm run client', client: 'vite' }, { dev: 'node server.cjs & vite' }])(

@@ -89,6 +89,9 @@ export class ProjectPreview {
   /** Files changed since the last start. */
   #isDirty = false
   #touchedAt = 0
+  #readyAt = 0
+  /** It was started again for code that changed while it started. */
+  #hasStartedAgain = false
   #failedAt = 0
   #isForgotten = false
   #revision = 0
@@ -164,13 +167,13 @@ export class ProjectPreview {
   /** Starts the preview if it may, or shows in the running game what a turn of an agent has changed. */
   async turnEnded(changed: string[]): Promise<void> {
     await this.#starting?.catch(() => {}) // it may have begun before the turn's last change
-    if (this.project.preview.status !== 'ready') return this.startAutomatically({ changedOnly: true })
+    if (!this.#isPlaying) return this.startAutomatically({ changedOnly: true })
     const automatic = this.#automaticAllowed()
     try {
       const hasStarted = (await this.#startOtherwise(automatic)) !== undefined
       // A program may have read any of the files when it started.
       const isOld = this.#code?.server.kind === 'program' && changed.some(isPreviewSourceChange)
-      if (!hasStarted && isOld) await this.#begin({ automatic })
+      if (!hasStarted && isOld && this.#isPlaying) await this.#begin({ automatic })
     } catch {} // the preview's state says why
   }
 
@@ -335,6 +338,7 @@ export class ProjectPreview {
       void program?.ended.then(() => this.#gameEnded(run, program))
       this.#revision++
       this.#isDirty = false
+      this.#readyAt = Date.now()
       this.#workspace = workspace
       this.#code = code
       if (workspace.mode === 'build') this.#buildFolder = project.preview.directory
@@ -511,6 +515,11 @@ export class ProjectPreview {
     if (!automatic || this.#automaticAllowed()) return this.#begin({ automatic })
   }
 
+  /** False from the moment when it is told to stop. */
+  get #isPlaying(): boolean {
+    return this.project.preview.status === 'ready' && !this.#stopping && !this.#isForgotten
+  }
+
   get #isBuilding(): boolean {
     const { status, command } = this.project.preview
     return status === 'starting' && command === WEB_BUILD_COMMAND
@@ -528,7 +537,7 @@ export class ProjectPreview {
    */
   async #startOtherwise(automatic: boolean, isUnfinished = false): Promise<string | undefined> {
     // A page may run, but not what comes with it.
-    if (startRefusal(this.project) || this.project.preview.status !== 'ready') return undefined
+    if (startRefusal(this.project) || !this.#isPlaying) return undefined
     const run = this.#run
     const next = await this.#findWorkspace({ automatic: true }).catch(() => undefined)
     const code = next && (await readStartedCode(this.project, next).catch(() => undefined))
@@ -541,7 +550,16 @@ export class ProjectPreview {
     if (isUnfinished) {
       // Two installs at once break the packages, and whoever declares some mostly installs them, too.
       if (!code.arePackagesInstalled) return undefined
-      if (!startsOtherwise && this.#services.isAgentWorking(this.project.id)) return undefined
+      if (!startsOtherwise) {
+        if (this.#services.isAgentWorking(this.project.id)) return undefined
+        // Once is enough for what changed during a start: one that writes code by itself would start for ever.
+        const isFromStart = this.#touchedAt < this.#readyAt + WATCH_DELAY
+        if (isFromStart && this.#hasStartedAgain) {
+          this.#code = code
+          return undefined
+        }
+        this.#hasStartedAgain = isFromStart
+      }
     }
     if (this.#starting) return this.#starting
     this.#isDirty = false
