@@ -38,7 +38,7 @@ const LOCK_FILES = [
   'bun.lockb',
 ]
 
-/** The package manager refused by itself, and left no package half written. */
+/** The package manager refused by itself, and left no file half written. */
 export class InstallRefusedError extends Error {}
 
 interface EndedInstall {
@@ -112,7 +112,10 @@ async function installProjectDependencies({
     await step(force || wasCutOff ? () => installAnew(folder, install) : install)
   } catch (error) {
     if (!force) check() // an install that was cancelled can end like one that refused
-    const areAsBefore = force || error instanceof InstallRefusedError
+    const isRefused = error instanceof InstallRefusedError
+    // Not every package manager takes back what it wrote: don't accept it as somebody else's install.
+    if (isRefused && stamp === undefined) await writeStamp(folder, '').catch(ifMissing(undefined))
+    const areAsBefore = (force || isRefused) && !(await exists(join(folder, EARLIER_PACKAGES)))
     if (areAsBefore && !wasCutOff) await rm(pending, { force: true })
     throw error
   }

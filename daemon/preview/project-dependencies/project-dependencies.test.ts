@@ -95,6 +95,16 @@ test('an install adds to what is there, also after one that failed', async () =>
   expect(await readdir(join(folder, 'node_modules'))).toContain('by-hand')
 })
 
+test('packages that a refused install has left are installed again', async () => {
+  const { folder, ensure } = await projectFolder({ 'package.json': manifest })
+  const run = async () => {
+    await write(folder, { 'node_modules/three/package.json': '{}' })
+    throw new InstallRefusedError('three could not be built')
+  }
+  await expect(ensure({ run })).rejects.toThrow('three could not be built')
+  expect(await ensure()).toBe(1)
+})
+
 test('packages that someone else installed are taken as they are', async () => {
   const { ensure } = await projectFolder({
     'package.json': manifest,
