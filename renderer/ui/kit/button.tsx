@@ -1,5 +1,5 @@
 import type { ComponentProps, MouseEvent, ReactNode } from 'react'
-import { useKeptFocus } from '../behavior/use-kept-focus.ts'
+import { useHeldFocus } from '../behavior/use-held-focus.ts'
 import { classes } from './classes.ts'
 
 /**
@@ -7,7 +7,7 @@ import { classes } from './classes.ts'
  * for the time of its work would otherwise drop the focus to the page.
  */
 export function PlainButton({ type = 'button', onClick, onKeyDown, ...rest }: ComponentProps<'button'>) {
-  const { isHeld, attributes } = useKeptFocus(rest)
+  const { isHeld, attributes } = useHeldFocus(rest)
   return (
     <button
       type={type}

@@ -1,9 +1,16 @@
 import { useId, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
-import { useKeptFocus } from '../behavior/use-kept-focus.ts'
+import { useHeldFocus } from '../behavior/use-held-focus.ts'
 import { CloseIcon, SearchIcon } from '../icons/icon-set.tsx'
 import { classes } from './classes.ts'
 import './texts.ts'
+
+const IGNORING = {
+  readOnly: true,
+  onKeyDown: (event: KeyboardEvent) => {
+    if (event.key === 'Enter') event.preventDefault() // it would send the form
+  },
+}
 
 interface TextInputProps extends Omit<ComponentProps<'input'>, 'size' | 'prefix'> {
   size?: 'sm' | 'md'
@@ -12,11 +19,11 @@ interface TextInputProps extends Omit<ComponentProps<'input'>, 'size' | 'prefix'
 }
 
 export function TextInput({ size = 'md', prefix, suffix, className, ...rest }: TextInputProps) {
-  const { isHeld, attributes } = useKeptFocus(rest)
+  const { isHeld, attributes } = useHeldFocus(rest)
   return (
     <span className={classes('ui-input', `ui-input-${size}`, className)}>
       {prefix && <span className="ui-input-affix">{prefix}</span>}
-      <input {...rest} {...attributes} {...(isHeld && { readOnly: true })} />
+      <input {...rest} {...attributes} {...(isHeld && IGNORING)} />
       {suffix && <span className="ui-input-affix">{suffix}</span>}
     </span>
   )
@@ -24,14 +31,14 @@ export function TextInput({ size = 'md', prefix, suffix, className, ...rest }: T
 
 /** Without `autoComplete`, browsers write what stands in it to the profile in the clear, a pasted key too. */
 export function TextArea({ className, ...rest }: ComponentProps<'textarea'>) {
-  const { isHeld, attributes } = useKeptFocus(rest)
+  const { isHeld, attributes } = useHeldFocus(rest)
   return (
     <textarea
       className={classes('ui-textarea', className)}
       autoComplete="off"
       {...rest}
       {...attributes}
-      {...(isHeld && { readOnly: true })}
+      {...(isHeld && IGNORING)}
     />
   )
 }

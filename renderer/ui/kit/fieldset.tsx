@@ -1,12 +1,12 @@
 import type { ComponentProps, KeyboardEvent, SyntheticEvent } from 'react'
-import { useKeptFocus } from '../behavior/use-kept-focus.ts'
+import { useHeldFocus } from '../behavior/use-held-focus.ts'
 
 /**
  * Switches its controls off together. While one of them has the focus, they only ignore what is done to them: the
  * browser would otherwise drop the focus to the page.
  */
 export function Fieldset(props: ComponentProps<'fieldset'>) {
-  const { isHeld, attributes } = useKeptFocus(props)
+  const { isHeld, attributes } = useHeldFocus(props)
   return <fieldset {...props} {...attributes} {...(isHeld && IGNORING)} />
 }
 

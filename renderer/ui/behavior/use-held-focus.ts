@@ -10,7 +10,7 @@ interface SwitchedOff<Control> {
  * Keeps the focus in what is switched off for the time of its work, where the browser would drop it to the page. Until
  * the focus leaves by itself, the control `isHeld`: it is enabled, and must ignore what is done to it.
  */
-export function useKeptFocus<Control extends Element>({
+export function useHeldFocus<Control extends Element>({
   disabled = false,
   onFocus,
   onBlur,
