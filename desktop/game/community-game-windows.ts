@@ -3,7 +3,7 @@ import { communityPlayUrl } from '#shared/publish/play-url.ts'
 import type { Windows } from '../platform/index.ts'
 import type { Window } from '../platform/window.ts'
 import { installZoomShortcuts } from '../windows/menus.ts'
-import { guardGamePopups, isWebAddress, openPressedLinks, scaleToFit } from './game-window.ts'
+import { guardGamePopups, isWebAddress, pressedLinks, scaleToFit } from './game-window.ts'
 
 const SIZE = { width: 1280, height: 720 }
 const MAX_TITLE_LENGTH = 200
@@ -84,11 +84,12 @@ export class CommunityGameWindows {
     })
     const { page } = window
     installZoomShortcuts(page, os)
-    const openLink = await openPressedLinks(page, openInBrowser)
-    guardGamePopups(page, signInIssuer, openLink)
+    const links = pressedLinks(openInBrowser)
+    await page.watchPresses(links.pressed)
+    guardGamePopups(page, signInIssuer, links.open)
     page.allowsNavigation = ({ url, isMainFrame, startedWith }) => {
       if (!isMainFrame || URL.parse(url)?.origin === origin) return true
-      if (startedWith === undefined && isWebAddress(url)) openLink(url)
+      if (startedWith === undefined && isWebAddress(url)) links.open(url)
       return false
     }
     return window

@@ -35,17 +35,18 @@ export function guardGamePopups(
   }
 }
 
-/** Opens links of the page in the person's browser: one for each press, so that a game opens none by itself. */
-export async function openPressedLinks(
-  page: Page,
-  openInBrowser: (url: string) => void,
-): Promise<(url: string) => void> {
+/** Opens links of a page outside it: one for each press, so that the page opens none by itself. */
+export function pressedLinks(openOutside: (url: string) => void) {
   let pressedAt = -Infinity
-  await page.watchPresses(() => (pressedAt = Date.now()))
-  return (url) => {
-    if (Date.now() - pressedAt > PRESS_COUNTS) return
-    pressedAt = -Infinity
-    openInBrowser(url)
+  return {
+    pressed: () => {
+      pressedAt = Date.now()
+    },
+    open: (url: string) => {
+      if (Date.now() - pressedAt > PRESS_COUNTS) return
+      pressedAt = -Infinity
+      openOutside(url)
+    },
   }
 }
 

@@ -59,6 +59,8 @@ export interface WebTabEvents {
   'load-failed': [failure: { description: string; code?: number; url?: string }]
   'process-gone': []
   'fullscreen-changed': [isFullscreen: boolean]
+  /** The person pressed a key or a button in the tab or in one of its popups. */
+  pressed: []
   /** Before the page gets the key. */
   'key-down': [key: KeyPress, preventDefault: () => void]
   'context-menu': [click: Omit<ContextClick, 'editFlags'>]

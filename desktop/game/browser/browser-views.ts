@@ -13,6 +13,7 @@ import type { WebTab, WebTabRules, WebTabs } from '../../platform/web-tab.ts'
 import type { Page, Window } from '../../platform/window.ts'
 import { boundsWithin } from '../../windows/bounds.ts'
 import { installZoomShortcuts } from '../../windows/menus.ts'
+import { pressedLinks } from '../game-window.ts'
 import { browserKey, type BrowserKey } from './browser-keys.ts'
 import { pageMenu } from './context-menu.ts'
 
@@ -250,12 +251,14 @@ export class BrowserViews {
 
   #createView(project: Project, tab: Tab) {
     const { webTabs, os } = this.#needs
-    const rules = this.#rules(project)
+    const mail = pressedLinks((url) => this.#needs.openExternal(url))
+    const rules = this.#rules(project, mail.open)
     const view = (tab.view = webTabs.create(project.attachment.window, rules))
     const update = (change?: Partial<Tab>) => {
       Object.assign(tab, change)
       this.#show(project)
     }
+    view.on('pressed', mail.pressed)
     view.on('loading-started', () => update({ error: undefined }))
     view.on('changed', update)
     view.on('navigated', (url) => update({ url }))
@@ -295,9 +298,9 @@ export class BrowserViews {
     else this[key === 'close-tab' ? 'close' : key](projectId, tabId)
   }
 
-  #rules(project: Project): WebTabRules {
+  #rules(project: Project, openExternal: (url: string) => void): WebTabRules {
     const handToSystem = (url: string) => {
-      if (/^(mailto|tel):/i.test(url)) this.#needs.openExternal(url)
+      if (/^(mailto|tel):/i.test(url)) openExternal(url)
     }
     return {
       allowsNavigation(url, isRedirect) {

@@ -31,6 +31,7 @@ function attachPanel(ids: string[], active?: string) {
     return created.at(-1) as unknown as WebTab
   }
   const ignore = () => {}
+  const opened: string[] = []
   const webTabs = { needsScreen: false, create, clearData: async () => {} }
   const views = new BrowserViews({
     webTabs,
@@ -38,7 +39,7 @@ function attachPanel(ids: string[], active?: string) {
     onState: ignore,
     onCommand: ignore,
     onScreen: ignore,
-    openExternal: ignore,
+    openExternal: (address) => opened.push(address),
   })
   const attachment = {
     id: 'first',
@@ -48,7 +49,7 @@ function attachPanel(ids: string[], active?: string) {
   }
   views.attach('game', attachment, { tabs: ids.map((id) => ({ id, url, title: '' })), active })
   views.ready('game', 'first')
-  return { views, created, attachment }
+  return { views, created, attachment, opened }
 }
 
 test('only the selected tab gets a page, and closing it selects its right neighbour, then its left', () => {
@@ -95,6 +96,20 @@ test('a popup counts as a tab', () => {
   expect(() => views.open('game')).toThrow('A project can have at most 20 tabs.')
   popup.destroy()
   expect(views.open('game').tabs).toHaveLength(20)
+})
+
+test('a page opens the mail program once for a press', () => {
+  const { created, opened } = attachPanel(['a'])
+  const { rules } = created[0]!
+  const mail = () => {
+    rules.allowsNavigation('mailto:a@b.test', false)
+    rules.openLink('tel:1')
+  }
+  mail()
+  expect(opened).toEqual([])
+  created[0]!.emit('pressed')
+  mail()
+  expect(opened).toEqual(['mailto:a@b.test'])
 })
 
 test('a cancel frees a request whose page hangs, and releases its key; a second agent must wait', async () => {

@@ -75,6 +75,7 @@ class ElectronTab extends EventEmitter<WebTabEvents> implements WebTab {
     this.#contents.on('did-create-window', (window) => {
       const popup = new ElectronPage(window.webContents, window)
       guard(popup, rules)
+      void popup.watchPresses(() => this.emit('pressed'))
       rules.popupOpened(popup)
     })
     this.#forwardEvents()
@@ -126,6 +127,7 @@ class ElectronTab extends EventEmitter<WebTabEvents> implements WebTab {
   #forwardEvents() {
     const { page } = this.#view
     const { contents } = page
+    void page.watchPresses(() => this.emit('pressed'))
     page.on('process-gone', () => this.emit('process-gone'))
     page.on('fullscreen-changed', (isFullscreen) => this.emit('fullscreen-changed', isFullscreen))
     page.on('key-down', (key, preventDefault) => this.emit('key-down', key, preventDefault))

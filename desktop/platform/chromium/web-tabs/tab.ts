@@ -236,7 +236,10 @@ export class ChromiumTab extends EventEmitter<WebTabEvents> implements WebTab {
 
   #onReport(cast: CastPage, report: PageReport) {
     if (report.type === 'refused') return this.#needs.rules.allowsNavigation(report.url, false)
-    if (report.type === 'pressed') return void (this.#unaskedDownloads = 0)
+    if (report.type === 'pressed') {
+      this.#unaskedDownloads = 0
+      return this.emit('pressed')
+    }
     const isOwnPage = cast === this.#casts[0]
     if (report.type === 'title') return isOwnPage && this.emit('title', report.title)
     if (report.type === 'icons') return isOwnPage && this.emit('icons', report.urls)

@@ -63,8 +63,12 @@ function watchNavigation(report: Report) {
 }
 
 function watchPresses(report: Report) {
-  for (const name of ['pointerdown', 'keydown'])
-    addEventListener(name, ({ isTrusted }) => isTrusted && report({ type: 'pressed' }), true)
+  for (const name of ['pointerdown', 'keydown'] as const) {
+    const pressed = (event: PointerEvent | KeyboardEvent) => {
+      if (event.isTrusted && !('repeat' in event && event.repeat)) report({ type: 'pressed' })
+    }
+    addEventListener(name, pressed, true)
+  }
 }
 
 function watchPointer(report: Report) {
