@@ -95,11 +95,8 @@ async function installProjectDependencies({
   const stamp = await step(() => readStamp(folder))
   // An install that was cut off can leave packages that look whole.
   const wasCutOff = await step(() => exists(pending))
-  const isStale =
-    force ||
-    wasCutOff ||
-    !(await step(() => exists(join(folder, 'node_modules')))) ||
-    (stamp !== undefined && stamp !== fingerprint)
+  const hadPackages = await step(() => exists(join(folder, 'node_modules')))
+  const isStale = force || wasCutOff || !hadPackages || (stamp !== undefined && stamp !== fingerprint)
   if (!isStale && (await step(() => hasAllDependencies(folder, manifests)))) {
     // The packages were installed by someone else: accept them and write the stamp.
     if (stamp === undefined) await step(() => writeStamp(folder, fingerprint))
@@ -114,7 +111,7 @@ async function installProjectDependencies({
     if (!force) check() // an install that was cancelled can end like one that refused
     const isRefused = error instanceof InstallRefusedError
     // Not every package manager takes back what it wrote: don't accept it as somebody else's install.
-    if (isRefused && stamp === undefined) await writeStamp(folder, '').catch(ifMissing(undefined))
+    if (isRefused && !hadPackages) await writeStamp(folder, '').catch(ifMissing(undefined))
     const areAsBefore = (force || isRefused) && !(await exists(join(folder, EARLIER_PACKAGES)))
     if (areAsBefore && !wasCutOff) await rm(pending, { force: true })
     throw error
