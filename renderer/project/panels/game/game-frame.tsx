@@ -102,9 +102,10 @@ function useIsHanging(frame: RefObject<HTMLIFrameElement | null>) {
   useLayoutEffect(() => {
     let heardAt: number | undefined // no sign of life comes before the game's page has begun
     const listen = ({ source, data }: MessageEvent) => {
-      if (source !== frame.current?.contentWindow) return
-      if (data === PAGE_ALIVE_MESSAGE) heardAt = performance.now()
-      else if (data === PAGE_LEFT_MESSAGE) heardAt = undefined
+      const isGame = source === frame.current?.contentWindow
+      if (isGame && data === PAGE_ALIVE_MESSAGE) heardAt = performance.now()
+      // A picture or a text, to which it may lead, gives no sign. The page that is left has no window any more.
+      else if ((isGame || !source) && data === PAGE_LEFT_MESSAGE) heardAt = undefined
       else return
       setHanging(false)
     }
