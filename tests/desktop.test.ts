@@ -288,7 +288,7 @@ test('the browser’s own keys and a dropped file change nothing, wherever the p
   const game = page.frameLocator('.preview-frame').getByText('Leap')
   await page.getByRole('button', { name: 'Start the game' }).click()
   const keys =
-    'ctrl+s ctrl+t ctrl+w ctrl+F4 ctrl+shift+w ctrl+shift+n ctrl+shift+t ctrl+h ctrl+j ctrl+u ctrl+o ctrl+p ctrl+d ' +
+    'ctrl+s ctrl+t ctrl+f ctrl+w ctrl+F4 ctrl+shift+w ctrl+shift+n ctrl+shift+t ctrl+h ctrl+j ctrl+u ctrl+o ctrl+p ctrl+d ' +
     'ctrl+shift+d ctrl+shift+o ctrl+shift+m ctrl+shift+Delete F1 F7 shift+Escape alt+Home'
   const tab = (name: string) => page.getByRole('tab', { name })
   for (const place of [prompt, tab('Canvas'), tab('Game'), game]) {

@@ -44,6 +44,7 @@ const HOLD_CLOSE_SCRIPT = `addEventListener('beforeunload', (event) => {
 /**
  * Keys with which the browser would save the page, open windows of its own or close this one. By key code, as it matches
  * them itself, since a Cyrillic keyboard has no "s". The interface keeps Ctrl+N, which starts a new game there.
+ * The browser's search is among them, because no page hears that Ctrl+W is pressed in its field.
  */
 const KEEP_KEYS_SCRIPT = `addEventListener('keydown', (event) => {
   const command = ${process.platform === 'darwin' ? 'event.metaKey' : 'event.ctrlKey'}
@@ -52,8 +53,8 @@ const KEEP_KEYS_SCRIPT = `addEventListener('keydown', (event) => {
     (letter ? String.fromCharCode(event.keyCode) : event.key)
   if (${
     process.platform === 'darwin'
-      ? '/^Command ([DOPSTUWY]|Shift ([ABDJMNOPTW]|Delete))$/'
-      : '/^(Command ([DHJOPSTUW]|F4|Shift ([ABDEKMNOPSTWY]|Delete))|Alt ([EF]|Home|Shift [IP])|Shift Escape|F1|F3|F7|F9)$/'
+      ? '/^Command ([DFGOPSTUWY]|Shift ([ABDGJMNOPTW]|Delete))$/'
+      : '/^(Command ([DFGHJOPSTUW]|F4|Shift ([ABDEGKMNOPSTWY]|Delete))|Alt ([EF]|Home|Shift [IP])|Shift Escape|F1|F3|F7|F9)$/'
   }.test(chord) || (window !== top && chord === 'Command N')) event.preventDefault()
 }, true)`
 
