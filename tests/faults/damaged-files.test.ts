@@ -37,6 +37,7 @@ const REFUSED: Record<string, string[] | 'made again'> = {
   'plugin-market-sources.json': ['PUT /settings/plugin-market'],
   'project-location.json': 'made again',
   'questionnaire-settings.json': ['PUT /settings/questions'],
+  'running-turns.json': 'made again',
   'scheduled-messages.json': ['POST :conversation/scheduled-messages'],
   'seedance.json': [`PUT ${VENDORS}/volcengine-ark/seedance-key`],
   'tripo.json': [`PUT ${VENDORS}/tripo`],
