@@ -207,8 +207,10 @@ test('in the desktop shell a game moves to a window of its own and back', async 
   await button(page, 'Play here').click()
   await page.frameLocator('iframe').getByText('Leap').waitFor()
   await page.locator('.community-loader').waitFor({ state: 'hidden' })
-  await page.keyboard.press('Space')
-  expect(await page.evaluate('document.activeElement.tagName')).toBe('IFRAME')
+  // Again, because the page listens for it only once the game is shown.
+  const focused = () =>
+    page.keyboard.press('Space').then(() => page.evaluate('document.activeElement.tagName'))
+  await expect.poll(focused).toBe('IFRAME')
 })
 
 test('what a hostile cloud answers is shown as text or refused', async () => {
