@@ -59,11 +59,19 @@ export async function startTestService(options: Partial<StartDaemonOptions> = {}
     environment: testEnvironment(options.environment),
     dataDirectory,
   }
-  const daemon = await startDaemon(settings).catch((error: Error) => {
-    // Beside many other tests, one of them may take the free port before the service listens on it.
-    if (error.message.includes('EADDRINUSE')) return startDaemon(settings)
-    throw error
-  })
+  const daemon = await startDaemon(settings)
+    .then(async (started) => {
+      const { url, token } = started.runtime
+      const answer = await fetch(`${url}/health`, { headers: { authorization: `Bearer ${token}` } })
+      if ((await answer.text()) === '{"status":"ok"}') return started
+      await started.stop()
+      throw new Error('EADDRINUSE') // a server that answers whatever it is asked
+    })
+    .catch((error: Error) => {
+      // Beside many other tests, one of them may take the free port before the service listens on it.
+      if (error.message.includes('EADDRINUSE')) return startDaemon(settings)
+      throw error
+    })
   onTestFinished(() => daemon.stop())
   const kill = () => {
     process.kill(pid, 'SIGKILL')

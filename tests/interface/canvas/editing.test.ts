@@ -294,6 +294,7 @@ test(
 test('copied spreadsheet cells become a table, not the picture that comes along', async () => {
   const { page, surface, read } = await openCanvasWindow(app, { nodes: [] })
   await surface.click({ position: { x: 30, y: 300 } })
+  await page.evaluate(`navigator.clipboard.writeText('')`) // it may hold another test's nodes
   await page.evaluate(`{
     const data = new DataTransfer()
     data.setData('text/plain', 'Name\\tHP\\n"Fox"\\t5\\n')
