@@ -262,6 +262,11 @@ async function centered(page: ChromiumPage) {
   const { x: left, y: top, width, height } = defaultWindowBounds(area)
   const bounds = { left, top, width, height }
   await root.send('Browser.setWindowBounds', { windowId, bounds }).catch(() => {}) // a window manager may refuse
-  await evaluate(page.devtools, `document.body.innerHTML = ${JSON.stringify(WAITING)}`)
+  const show = `document.body.innerHTML = ${JSON.stringify(WAITING)}`
+  // Not awaited: the window is good without it. Its document may still be loading.
+  evaluate(
+    page.devtools,
+    `document.body ? ${show} : addEventListener('DOMContentLoaded', () => ${show})`,
+  ).catch(() => {})
   return page
 }
