@@ -1,4 +1,5 @@
-import { useId, useState, type ReactNode, type SyntheticEvent } from 'react'
+import { useId, useState, type ComponentProps, type ReactNode, type SyntheticEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { ChevronDownIcon, ChevronRightIcon } from '../icons/icon-set.tsx'
 import { classes } from './classes.ts'
 
@@ -11,7 +12,12 @@ interface CollapsibleProps {
 
 export function Collapsible({ title, meta, defaultOpen = false, children }: CollapsibleProps) {
   const [open, setOpen] = useState(defaultOpen)
+  const [wasOpened, setOpened] = useState(defaultOpen)
   const id = useId()
+  const toggle = () => {
+    setOpen(!open)
+    setOpened(true)
+  }
   return (
     <div className={classes('ui-collapsible', open && 'is-open')}>
       <button
@@ -19,19 +25,30 @@ export function Collapsible({ title, meta, defaultOpen = false, children }: Coll
         className="ui-collapsible-trigger"
         aria-expanded={open}
         aria-controls={open ? id : undefined}
-        onClick={() => setOpen(!open)}
+        onClick={toggle}
       >
         <ChevronDownIcon size="sm" className="ui-collapsible-caret" />
         <span className="ui-collapsible-title">{title}</span>
         {meta && <span className="ui-collapsible-meta">{meta}</span>}
       </button>
-      {open && (
-        <div id={id} className="ui-collapsible-body">
+      {wasOpened && (
+        <FoldedContent id={id} className="ui-collapsible-body" open={open} onOpen={() => setOpen(true)}>
           {children}
-        </div>
+        </FoldedContent>
       )}
     </div>
   )
+}
+
+interface FoldedContentProps extends Omit<ComponentProps<'div'>, 'hidden' | 'onInvalidCapture'> {
+  open: boolean
+  onOpen: () => void
+}
+
+/** Content that stays in its form while it is folded away, and unfolds when the form's check refuses one of its fields. */
+export function FoldedContent({ open, onOpen, ...content }: FoldedContentProps) {
+  // At once: after this event the browser focuses the first refused field that is on show.
+  return <div {...content} hidden={!open} onInvalidCapture={() => flushSync(onOpen)} />
 }
 
 interface DisclosureProps {
@@ -67,7 +84,13 @@ export function Disclosure({
     onOpenChange?.(next)
   }
   return (
-    <details className={classes('ui-disclosure', `is-${variant}`, className)} open={shown} onToggle={follow}>
+    <details
+      className={classes('ui-disclosure', `is-${variant}`, className)}
+      open={shown}
+      onToggle={follow}
+      // The browser then focuses the refused field, and a folded one it can't.
+      onInvalidCapture={({ currentTarget }) => (currentTarget.open = true)}
+    >
       <summary className="ui-disclosure-summary">
         {variant === 'inline' ? <ChevronRightIcon size="xs" className="ui-disclosure-chevron" /> : icon}
         <span className="ui-disclosure-label">{summary}</span>

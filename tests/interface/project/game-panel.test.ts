@@ -161,6 +161,13 @@ test('a game that starts otherwise is found through the project settings', async
   await settings.click()
   await page.getByLabel('Start with').click()
   await page.getByRole('option', { name: 'Package script' }).click()
+  const fold = page.getByRole('button', { name: 'Port and arguments' })
+  const port = page.getByLabel('Port', { exact: true })
+  await fold.click()
+  await port.fill('80')
+  await fold.click()
+  await save.click()
+  await port.and(page.locator(':focus')).fill('') // refused, it unfolds and has the focus
   await save.click()
   await missing.waitFor()
   await settings.click()

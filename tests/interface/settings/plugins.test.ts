@@ -95,8 +95,7 @@ test("a plugin's media models are listed, turned on, used, edited and restored",
   await button('Edit Sculptor').click()
   await page.getByLabel('Default face count').fill('700000')
   await button('Save').last().click()
-  await page.getByRole('alert').getByText('needs min ≤ default and presets ≤ max').waitFor()
-  await page.getByLabel('Default face count').fill('7000')
+  await page.getByLabel('Default face count').and(page.locator(':focus:invalid')).fill('7000')
   await page.getByLabel('Display name').fill('Carver')
   expect(await accessibilityProblems(page, 'main')).toEqual([])
   await button('Save').last().click()
@@ -113,6 +112,13 @@ test("a plugin's media models are listed, turned on, used, edited and restored",
 
   await button('Add model').click()
   await page.getByLabel('Model ID').fill('sculptor-2')
+  const capabilities = page.locator('summary', { hasText: '3D capabilities' })
+  const maximum = page.getByLabel('Maximum face count')
+  await capabilities.click()
+  await maximum.fill('')
+  await capabilities.click()
+  await button('Add').click()
+  await maximum.and(page.locator(':focus')).fill('200000') // refused, it unfolds and has the focus
   await button('Add').click()
   await button('Delete sculptor-2').click()
   await button('Delete').click()

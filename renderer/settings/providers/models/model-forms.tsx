@@ -6,6 +6,7 @@ import { t } from '../../../i18n/translate.ts'
 import { ChevronDownIcon, SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Fieldset } from '../../../ui/kit/fieldset.tsx'
+import { FoldedContent } from '../../../ui/kit/folding.tsx'
 import { USUAL_LANGUAGE_LIMITS } from '../custom-provider/model-rows.ts'
 import { focusOnMount, SelectField, submitWith, TextField } from '../form-parts.tsx'
 import { LanguageLimitFields } from '../model-settings/language-settings-fields.tsx'
@@ -55,37 +56,40 @@ export function AddProviderModelForm({
           value={draft.id}
           onChange={(text) => change({ id: text })}
         />
-        {advanced && (
-          <div id={advancedId} className="provider-fields">
-            <div className="provider-field-pair">
-              <TextField
-                label={t('models.displayName')}
-                placeholder={id || t('models.displayName')}
-                maxLength={200}
-                value={draft.name}
-                onChange={(name) => change({ name })}
-              />
-              <SelectField
-                label={t('providers.api')}
-                value={draft.api}
-                options={[...new Set([defaultApi, ...CUSTOM_MODEL_APIS])].map((value) => ({
-                  value,
-                  label: value,
-                }))}
-                onChange={(api) => change({ api })}
-              />
-            </div>
+        <FoldedContent
+          id={advancedId}
+          className="provider-fields"
+          open={advanced}
+          onOpen={() => setAdvanced(true)}
+        >
+          <div className="provider-field-pair">
             <TextField
-              type="url"
-              label={t('providers.baseUrl')}
-              placeholder={defaultBaseUrl ?? 'https://api.example.com/v1'}
-              required={!defaultBaseUrl}
-              value={draft.baseUrl}
-              onChange={(baseUrl) => change({ baseUrl })}
+              label={t('models.displayName')}
+              placeholder={id || t('models.displayName')}
+              maxLength={200}
+              value={draft.name}
+              onChange={(name) => change({ name })}
             />
-            <LanguageLimitFields model={draft} onChange={change} />
+            <SelectField
+              label={t('providers.api')}
+              value={draft.api}
+              options={[...new Set([defaultApi, ...CUSTOM_MODEL_APIS])].map((value) => ({
+                value,
+                label: value,
+              }))}
+              onChange={(api) => change({ api })}
+            />
           </div>
-        )}
+          <TextField
+            type="url"
+            label={t('providers.baseUrl')}
+            placeholder={defaultBaseUrl ?? 'https://api.example.com/v1'}
+            required={!defaultBaseUrl}
+            value={draft.baseUrl}
+            onChange={(baseUrl) => change({ baseUrl })}
+          />
+          <LanguageLimitFields model={draft} onChange={change} />
+        </FoldedContent>
         <ModelFormFooter submit={t('common.add')} busy={busy} canSubmit={id !== ''} onCancel={onCancel}>
           <button
             type="button"

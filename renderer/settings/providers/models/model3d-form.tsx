@@ -47,9 +47,7 @@ export function Model3DForm({
   children,
 }: Model3DFormProps) {
   return (
-    // Without the browser's check, which can't point at a field that is folded away and would refuse in silence.
     <form
-      noValidate
       className="settings-fields"
       aria-label={t(isNew ? 'model3dForm.add' : 'model3dForm.edit')}
       onSubmit={submitWith(onSubmit)}
