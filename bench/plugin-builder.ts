@@ -112,7 +112,7 @@ async function preparedPanel(): Promise<Measurement> {
     })`)
     times.push(ready - told)
     until.resolve()
-    await page.getByText(`Done ${run}.`).waitFor()
+    await page.locator('.turn').getByText(`Done ${run}.`).waitFor()
     await page.getByRole('button', { name: 'Send' }).waitFor()
   }
   await model.close()
