@@ -22,6 +22,7 @@ const bench: Bench = async () => {
     const [small, reference] = await alternating(
       () => loadAll(ours.url, paths),
       () => loadAll(sirv.url, paths),
+      24,
     )
     const [large, largeReference] = await alternating(
       () => load(ours.url, '/large.bin'),
@@ -92,11 +93,14 @@ async function answer<T>(child: ChildProcess): Promise<T> {
   return ((await once(child, 'message')) as [T])[0]
 }
 
-/** The best of several rounds for each side. They alternate, so that machine load affects both. */
-async function alternating(ours: () => Promise<number>, other: () => Promise<number>) {
+/**
+ * The median of several rounds for each side. They alternate, so that machine load affects both. The best round of each
+ * would be a matter of luck: on a busy machine, its ratio for the small files was anything from 0.6 to 1.8.
+ */
+async function alternating(ours: () => Promise<number>, other: () => Promise<number>, count = 8) {
   const rounds: [number, number][] = []
-  for (let round = 0; round < 8; round++) rounds.push([await ours(), await other()])
-  return [Math.min(...rounds.map(([time]) => time)), Math.min(...rounds.map(([, time]) => time))] as const
+  for (let round = 0; round < count; round++) rounds.push([await ours(), await other()])
+  return [median(rounds.map(([time]) => time)), median(rounds.map(([, time]) => time))] as const
 }
 
 const agent = new Agent({ keepAlive: true, maxSockets: CONNECTIONS })
