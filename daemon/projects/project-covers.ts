@@ -64,7 +64,7 @@ export class ProjectCovers {
     return this.#queue.run(folder, () => (image ? write(folder, LOGO, image) : remove(folder, LOGO)))
   }
 
-  /** Takes over the files that releases before beta.5.5 kept beside the project's record; may go from beta.7. */
+  /** Takes over the files that stood beside the project's record. Legacy: before beta.5.5. */
   migrate(storagePath: string, folder: string): Promise<void> {
     return this.#queue.run(folder, async () => {
       const old = new Set(readdirSync(storagePath))

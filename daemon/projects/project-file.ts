@@ -100,7 +100,7 @@ function checked({ ...file }: ProjectFile): ProjectFile {
   return result.file
 }
 
-/** Releases up to beta.5.11 open a project only when its type's plugin has an exact version; may go from beta.7. */
+/** Older releases open a project only when its type's plugin has an exact version. Legacy: before beta.5.12. */
 function withOwnerVersion(file: ProjectFile, base: ProjectFile, index?: InstalledPlugins): ProjectFile {
   const owner = projectTypePlugin(file.type)
   if (!owner) return file

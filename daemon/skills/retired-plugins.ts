@@ -6,8 +6,8 @@ import { entryStatus } from '../core/files/real-folder.ts'
 import { readProjectFile, writeProjectFile } from '../projects/project-file.ts'
 
 /**
- * Plugins whose Skills come with the application since December 2026, and the collections that they became. All that
- * serves them may go from beta.9 and 2027-03-01 on.
+ * Plugins whose Skills come with the application now, and the collections that they became.
+ * Legacy: before 0.1.0. All that serves them may go from 0.4.0 and 2027-03-01 on.
  */
 export const RETIRED_SKILL_PLUGINS: ReadonlyMap<string, string> = new Map([
   ['brivalto/web-game-studio', 'web-game-studio'],

@@ -42,7 +42,7 @@ interface Origin {
 /** Whether a release from `repository` continues an installed plugin, which then keeps its settings and grants. */
 export function releaseJoins(origin: Origin | undefined, repository: string): boolean {
   if (origin?.type === 'github') return origin.repository?.toLowerCase() === repository.toLowerCase()
-  // For installs from before beta.5.11, when our own plugins moved to GitHub; may go from beta.7 or 2026-12-30 on.
+  // Our own plugins came from npm. Legacy: before beta.5.11.
   return (
     origin?.type === 'npm' &&
     origin.package?.startsWith('@brivalto/') === true &&

@@ -26,7 +26,7 @@ export const AGENT_ATTACHMENTS_DIRECTORY = '.brivalto/local/attachments'
 export const CONVERSATION_REFERENCES_DIRECTORY = '.brivalto/local/references'
 export const PROJECT_PLUGIN_ERRORS_DIRECTORY = '.brivalto/local/plugin-errors'
 export const AUTOMATIC_COVER_FILE = '.brivalto/local/cover-auto.webp'
-// Only where caches of projects from before beta.5.5 are moved to; both may go from beta.7 and 2026-12-06.
+// Only where older projects' caches are moved to. Legacy: before beta.5.5.
 export const NODE_THUMBNAILS_DIRECTORY = '.brivalto/local/thumbnails'
 export const STORY_RUNTIME_UPDATES_DIRECTORY = '.brivalto/local/story-runtime'
 
@@ -46,9 +46,8 @@ export const PASSING_WORKSPACE_PATHS = [
   PROJECT_BUILD_DIRECTORY,
   MEDIA_JOBS_DIRECTORY,
   INSTALL_PENDING_FILE,
-  // Places of older project layouts; the last may go from beta.7 and 2027-01-05 on, the other from 2026-12-06.
-  '.data/agent-attachments',
-  'canvas/jobs.json',
+  '.data/agent-attachments', // Legacy: before beta.5.5.
+  'canvas/jobs.json', // Legacy: before beta.5.13.
 ] as const
 
 /** Files that travel with the project, but that going back to an earlier turn keeps as they are now. */

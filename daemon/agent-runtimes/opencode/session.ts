@@ -29,7 +29,7 @@ export class OpenCodeSession {
 
   /** Finds or creates the session. Returns the id that a later driver resumes it by. */
   async open(server: OpenCodeServer): Promise<string> {
-    // An id without the prefix was stored before beta.4.14. This check may go from beta.6 and 2026-11-25 on.
+    // An id without the prefix is a session of OpenCode 1. Legacy: before beta.4.14.
     if (this.#context.resume && this.#id === undefined)
       throw new NativeSessionExpiredError('OpenCode v1 context must be rebuilt for v2')
     this.#id ??= await this.#create(server)

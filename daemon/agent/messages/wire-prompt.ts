@@ -72,7 +72,7 @@ function splitReferences(value: string): { message: string; references: PromptRe
   }
 }
 
-// Releases before beta.5.12 wrapped the messages of plan mode; beta.7 no longer needs to read them.
+// The messages of plan mode were wrapped in these. Legacy: before beta.5.12.
 const OLD_PLANNING_HEADER = `[PLAN MODE]
 Explore the project and produce a concrete implementation plan. You may only read files and update the structured plan.
 Ask up to three concise questions with questionnaire only when a high-impact choice cannot be resolved from the project or user request.

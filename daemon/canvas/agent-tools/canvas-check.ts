@@ -101,7 +101,7 @@ class CanvasCheck {
       report([...wrongOutput(node, assetOf), ...wrongReferences(node, nodes, assetOf)])
   }
 
-  /** Compatibility code since beta.5.13; it may go from beta.7 and 2027-01-05 on. */
+  /** Legacy: before beta.5.13. */
   async #checkLeftoverLayout(id: string) {
     const name = layoutFile(id)
     if ((await readCanvasFile(this.#workspace, name).catch(() => '')) === undefined) return

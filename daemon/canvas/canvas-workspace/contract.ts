@@ -70,10 +70,7 @@ export function contractFiles(): [name: string, text: string][] {
   return [...schemas, ...Object.entries(GUIDES)]
 }
 
-/**
- * Lines that earlier releases generated, each with what replaces it.
- * Compatibility code since beta.5.13 and beta.5.14; it may go from beta.7 and 2027-01-05 on.
- */
+/** Lines that earlier releases generated, each with what replaces it. Legacy: before beta.5.14. */
 const LEGACY_LINES: [older: string, current: string][] = [
   [
     '| boards/<id>.json | Node IDs, optional titles/descriptions, content and references |\n',

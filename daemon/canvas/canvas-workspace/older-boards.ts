@@ -1,4 +1,4 @@
-// Compatibility code since beta.5.0 to beta.5.13; it may go from beta.7 and 2027-01-05 on.
+// Legacy: before beta.5.13.
 import { createAssetCanvasDocument } from '#shared/canvas/asset-canvas.ts'
 import { migrateNodeParams } from '#shared/canvas/canvas-node-params.ts'
 import { layoutValidator } from '#shared/canvas/canvas-validators.ts'

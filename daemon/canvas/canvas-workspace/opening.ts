@@ -62,7 +62,7 @@ export async function withStoredView(
 
 /**
  * Writes a board of version 1 and its layout file as one file of version 2.
- * Compatibility code since beta.5.13; it may go from beta.7 and 2027-01-05 on.
+ * Legacy: before beta.5.13.
  */
 export async function migrateLegacyBoard(
   { workspacePath, storagePath }: ProjectRecord,

@@ -52,10 +52,7 @@ export class OnboardingStore {
   }
 }
 
-/**
- * An earlier set-up of three steps ended at "media" or "start".
- * Compatibility since beta.5.1; may go from beta.7 and 2027-01-05.
- */
+/** An earlier set-up of three steps ended at "media" or "start". Legacy: before beta.5.1. */
 function withCurrentStep(state: unknown): unknown {
   const { step } = (state ?? {}) as { step?: unknown }
   return step === 'media' || step === 'start' ? { ...(state as object), step: 'connect' } : state

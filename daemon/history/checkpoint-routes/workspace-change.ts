@@ -104,7 +104,7 @@ async function run<T>(
   try {
     const track = (paths: string[]) => paths.forEach((path) => changed.add(path))
     const result = await operation({ project, track, afterwards })
-    // A snapshot from before beta.5.5 brings back the old data folder; may go from beta.7 and 2026-12-06 on.
+    // An old snapshot brings back the old data folder. Legacy: before beta.5.5.
     if (changed.size > 0) await migrateProjectLayout(project.workspacePath)
     if (changed.size > 0 || context.kind === 'restore' || context.kind === 'recovery') await announce()
     else await keepNotice('The workspace and conversation were preserved.')

@@ -16,7 +16,7 @@ const EXCLUDED_AT_ROOT = new Set<string>([
   ...PASSING_WORKSPACE_PATHS.filter((path) => !GENERATED_FOLDERS.has(path)),
   ...PROJECT_IDENTITY_FILES,
   `${PROJECT_DATA_DIRECTORY}/.gitignore`, // written with the project's first settings, often during a turn
-  // Places of older project layouts; they may go from 2026-12-06 on.
+  // Places of older project layouts. Legacy: before beta.5.5.
   '.brivalto/thumbnails',
   '.brivalto/story-runtime',
 ])
@@ -26,7 +26,7 @@ export const TEMPORARY_SUFFIX = '.tmp'
 export const MAX_GITIGNORE_BYTES = 1024 * 1024
 /**
  * Recorded even when ignored, because they must be restored with the assets they describe. `.data` is their older
- * location.
+ * place. Legacy: before beta.5.5.
  */
 const KEPT_DESPITE_GITIGNORE = new Set([PROJECT_DATA_DIRECTORY, '.data', 'canvas'])
 const CASE_INSENSITIVE = process.platform === 'darwin' || process.platform === 'win32'

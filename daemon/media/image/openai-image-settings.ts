@@ -77,10 +77,7 @@ export class OpenAIImageSettingsStore {
     return { mode, baseUrl, configured, models: structuredClone(models), outputFormat }
   }
 
-  /**
-   * The enabled models; `undefined` while nothing was ever saved, for the endpoint's own list to stand in.
-   * That case is from beta.4.7, and may go from beta.6 and 2026-11-13 on.
-   */
+  /** The enabled models; `undefined` while nothing was ever saved, for the endpoint's own list to stand in. */
   models(): OpenAIImageModel[] | undefined {
     return this.#settings?.models.filter(({ enabled }) => enabled)
   }

@@ -15,7 +15,7 @@ import type { KeyFileNeeds } from '../../models/vendors/keys/key-file.ts'
 
 // Which built-in provider becomes which provider of the vendor's official plugin. The lists of models are what the
 // reviewed plugins serve: a model that none names stays with the built-in provider, and so does what refers to it.
-// Since beta.5.8; may go from beta.7 and 2026-12-18 on.
+// Needed for as long as there are built-in providers.
 
 export const MEDIA_VENDOR_IDS = ['minimax', 'seedance', 'elevenlabs', 'doubao'] as const
 export type MediaVendorId = (typeof MEDIA_VENDOR_IDS)[number]

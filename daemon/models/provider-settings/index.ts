@@ -332,7 +332,7 @@ export class ProviderModelSettingsStore {
 
   /**
    * Gives an older custom provider the image models that were found for it until now.
-   * Since beta.4.1; may go from beta.6 and 2026-11-08 on, with the branches for providers without version 2.
+   * Legacy: before beta.4.1, as are the branches for providers without version 2.
    */
   migrateLegacyImageModels(id: string, images: readonly LegacyImageModel[], apply: Apply): Promise<void> {
     return this.writes.run(this, async () => {

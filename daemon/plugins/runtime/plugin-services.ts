@@ -30,7 +30,7 @@ import { recoverInterruptedInstalls } from './store/package-folders.ts'
 import { PluginToolApprovals } from './store/tool-approvals.ts'
 import { PluginValues, type PluginConfigurationChanges } from './store/values.ts'
 
-/** Shipped plugins that were in beta and start off. Since beta.5.8; may go from beta.7 and 2027-01-12. */
+/** Shipped plugins that were in beta and start off. Legacy: before beta.5.8. */
 export const BUNDLED_PLUGINS_OFF: ReadonlySet<string> = new Set([
   'brivalto/taptap-maker',
   'brivalto/aseprite',

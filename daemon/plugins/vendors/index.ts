@@ -20,10 +20,7 @@ interface Needs {
 
 export type VendorPluginServices = ReturnType<typeof createVendorPlugins>
 
-/**
- * The official plugins of the built-in vendors, until the vendors have moved to them. Since beta.5.12; may go from
- * beta.7 and 2026-12-31 on, with the built-in connections.
- */
+/** The official plugins of the built-in vendors, for as long as there are built-in connections. */
 export function createVendorPlugins({ dataDirectory, plugins, releases, isInUse, isEnabled, log }: Needs) {
   /** Whether the next start can move the vendor to its plugin. */
   function isMoving({ plugin, providers }: VendorPlugin) {

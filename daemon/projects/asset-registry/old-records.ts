@@ -10,7 +10,7 @@ import {
   type ProjectAssets,
 } from '#shared/projects/project-assets.ts'
 
-/** What releases before beta.5.5 knew of media: one map from path to value for each fact. */
+/** One map from path to value for each fact. Legacy: before beta.5.5. */
 const OldRecords = Type.Object({
   version: Type.Optional(Type.Literal(1)),
   prompts: byPath(Type.String({ pattern: '\\S' })),

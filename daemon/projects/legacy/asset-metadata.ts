@@ -10,8 +10,8 @@ import { parseOldRecords, recordsByPath, type OldRecords } from '../asset-regist
 const OLD_PREVIEWS = '.data/asset-previews/'
 
 /**
- * Merges the records that releases before beta.5.5 kept in `.data/assets.json`; may go from beta.7 and 2026-12-06.
- * A file that can't be read stays where it is.
+ * Merges the records that stood in `.data/assets.json`. A file that can't be read stays where it is.
+ * Legacy: before beta.5.5.
  */
 export async function migrateLegacyAssetMetadata(workspace: string) {
   const file = join(workspace, '.data/assets.json')

@@ -16,7 +16,7 @@ import { entryStatus, isRealFolder, makeRealFolder } from '../../core/files/real
 import { ignoreLocalFiles } from '../records/folder-settings.ts'
 import { migrateLegacyAssetMetadata } from './asset-metadata.ts'
 
-// The moves came with beta.5.5 and may go from beta.7 and 2026-12-06; the .gitignore stays.
+// The moves are for older projects, the .gitignore is for all. Legacy: before beta.5.5.
 const OLD_DATA = '.data'
 const OLD_THUMBNAILS = '.brivalto/thumbnails'
 const OLD_STORY_RUNTIME = '.brivalto/story-runtime'

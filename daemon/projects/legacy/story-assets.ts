@@ -10,7 +10,7 @@ import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { replaceUnchanged } from '../plain-file.ts'
 
-// Compatibility with stories from before beta.5.12, which may go from beta.7 and 2026-12-27.
+// Legacy: before beta.5.12.
 
 const COPIES_FOLDER = 'assets/library'
 

@@ -11,7 +11,7 @@ import { localizeStoryAssets, type LegacyLibrary } from './story-assets.ts'
 import { refreshStoryGuides } from './story-guides.ts'
 
 /**
- * Makes a web game of a project of the former type "interactive-story" (before beta.5.12; may go from beta.7).
+ * Makes a web game of a project of the former type "interactive-story". Legacy: before beta.5.12.
  * The project file changes last: until then the folder reads as a story, and the next opening goes on.
  */
 export async function migrateStoryProjectFile(folder: string, library: LegacyLibrary | undefined) {

@@ -79,7 +79,7 @@ export async function readProject(options: ReadOptions): Promise<StoredProject> 
     text === undefined || isBlank(text) ? { version: 2, id, updatedAt: fallbackUpdatedAt } : JSON.parse(text)
   if (!isRecord(stored)) throw new InvalidMetadataError()
 
-  // Interactive stories became web games in beta.5.12; this may go from beta.7 and 2026-12-27.
+  // Interactive stories became web games. Legacy: before beta.5.12.
   const record = stored.type === 'interactive-story' ? { ...stored, type: 'web-game' } : stored
   if (record.version === 1) return readFirstVersion(record, options)
   return readSecondVersion(record, stored.type, options)
@@ -95,7 +95,7 @@ function readRecord(storagePath: string) {
   }
 }
 
-/** Files from before beta.5.5 held the settings too; this may go from beta.7 and 2026-12-06. */
+/** The record held the project's settings too. Legacy: before beta.5.5. */
 async function readFirstVersion(record: object, options: ReadOptions): Promise<StoredProject> {
   const { storagePath, id, fallbackUpdatedAt, library } = options
   const { metadata } = parseMetadata(record, id, fallbackUpdatedAt)

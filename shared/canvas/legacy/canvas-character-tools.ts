@@ -156,7 +156,7 @@ export function allActionsPrompt(actions: string): string {
 
 /**
  * Turns image nodes with a `generationMode` into plain ones that hold the mode's full prompt.
- * Compatibility code since beta.5.3; it may go, with the mode values, from beta.7 and after 2026-12-04.
+ * Legacy: before beta.5.3, as are the mode values.
  */
 export function normalizeLegacyCharacterModes<Board extends { nodes: AssetCanvasNode[] }>(
   board: Board,

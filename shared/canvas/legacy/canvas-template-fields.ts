@@ -1,4 +1,4 @@
-// Compatibility code since beta.5.13; it may go from beta.7 and 2027-01-05 on.
+// Legacy: before beta.5.13.
 import { isRecord } from '#shared/core/record.ts'
 import { migrateNodes, savedNodes, withoutFields, type NodeMigration, type SavedNode } from './saved-nodes.ts'
 

@@ -4,7 +4,7 @@ import type { AudioKind } from './audio-kinds.ts'
 import { DOUBAO_SPEECH_PROVIDER_ID } from './audio.ts'
 
 // Reads audio work from when each kind of audio had its own node type and tool, and Seed Audio was its own provider.
-// Compatibility since beta.5.6; may be removed from beta.7 and 2026-12-12.
+// Legacy: before beta.5.6.
 
 type Data = Record<string, unknown>
 
@@ -27,7 +27,7 @@ const SEED_AUDIO_INSTRUCTIONS: Record<AudioKind, string> = {
   music:
     'Create instrumental game background music. Do not include vocals, speech, narration, or lyrics. Description: ',
 }
-/** Dropped since beta.5.0; this list may be removed from beta.7 and 2026-11-28. */
+/** Legacy: before beta.5.0. */
 const REFERENCE_FIELDS = ['subtitles', 'audioReferences', 'audioReferenceSerial']
 const OLDER_FIELDS = ['text', 'lyrics', 'negativePrompt', 'operation', ...REFERENCE_FIELDS]
 const MIN_DURATION_SECONDS = 0.1

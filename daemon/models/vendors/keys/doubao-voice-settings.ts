@@ -45,7 +45,7 @@ export class DoubaoVoiceSettingsStore {
     })
   }
 
-  /** Also merges the older files (since beta.5.0; may go from beta.7 and 2026-11-28). They go last, so a kill loses nothing. */
+  /** Also merges the older files, and removes them last, so a kill loses nothing. Legacy: before beta.5.0. */
   async load(): Promise<void> {
     await this.loadReadOnly()
     if (!this.#hasLegacyFiles) return

@@ -77,7 +77,7 @@ export class PluginMarket {
   constructor(options: PluginMarketOptions) {
     this.#options = options
     this.#now = options.now ?? Date.now
-    // The copy's name before beta.5.8; may go from beta.7 and 2026-12-31 on.
+    // The copy's former name. Legacy: before beta.5.8.
     this.setSources(options, join(options.directory, 'market-index.json'))
   }
 

@@ -19,7 +19,7 @@ import { managedFolder } from '../../runtime/store/package-folders.ts'
 import type { PluginSources } from '../sources/plugin-sources.ts'
 import { verifyArtifact, withSeed } from './seed-archive.ts'
 
-/** Plugins that we no longer bring along, by lock-file id. Since beta.5.6; may go from beta.7 and 2026-12-07 on. */
+/** Plugins that we no longer bring along, by lock-file id. Legacy: before beta.5.6. */
 const RETIRED = new Map([['98d626d2-8e51-42a9-adfe-a3a1e19372c9', 'brivalto/img2threejs']])
 
 const Receipt = Type.Object({

@@ -84,6 +84,6 @@ export class DeclinedVersionStore {
 function declinedKeys(id: string, origin: PluginOrigin | undefined): string[] {
   if (origin?.type === 'npm') return [origin.package]
   if (origin?.type !== 'github' || !origin.release) return []
-  // Before beta.5.11 our own plugins came from npm; the second key may go from beta.7 and 2026-12-30 on.
+  // The second key is from when our own plugins came from npm. Legacy: before beta.5.11.
   return publisherOf(id) === BRIVALTO_PUBLISHER ? [id, `@${id}`] : [id]
 }

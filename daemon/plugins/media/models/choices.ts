@@ -116,7 +116,7 @@ export class PluginMediaModelChoices {
       this.#problem = `${this.#path} isn't a file this version of Brivalto can read.`
       return
     }
-    // Version 1 had no saved definitions. Since beta.5.7; may go from beta.7 and 2026-12-14.
+    // Version 1 had no saved definitions. Legacy: before beta.5.7.
     if (asRecord(parseJson(text)).version === 1) await this.#write(JSON.stringify(stored, null, 2))
     this.#stored = stored
   }

@@ -6,7 +6,7 @@ import type { PluginServices } from '../plugin-services.ts'
 import { activationFiles, isRunnable, newestVersions } from '../project/resolve.ts'
 import { createProjectPlugins } from '../project/switches.ts'
 
-/** For versions of these plugins from before `activation`. Since beta.5.9; may go from beta.7 and 2027-01-12. */
+/** For versions of these plugins that don't declare `activation`. Legacy: before beta.5.9. */
 const ENGINE_FILES_BEFORE_ACTIVATION: Record<string, string[]> = {
   'brivalto/unity': ['ProjectSettings/ProjectVersion.txt'],
   'brivalto/unreal-engine': ['*.uproject'],

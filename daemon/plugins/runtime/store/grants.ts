@@ -108,7 +108,7 @@ export class PluginGrants {
     await this.#change((decisions) => {
       if (decisions.schema >= GRANTS_SCHEMA) return
       if (decisions.schema <= 1) upgradeFirstSchema(decisions.plugins, installed)
-      // Per-folder approvals of schema 2. Since beta.5.11; may go from beta.7 and 2026-12-30.
+      // Per-folder approvals of schema 2. Legacy: before beta.5.11.
       delete decisions.projects
       decisions.schema = GRANTS_SCHEMA
     })
@@ -149,7 +149,7 @@ function allowing(stored: unknown, grants: readonly string[]): StoredRecord {
   return { ...record, allowed: sortedSet([...record.allowed, ...grants]) }
 }
 
-/** In schema 1 `enabled: false` meant "stopped everywhere". Since beta.5.6; may go from beta.7 and 2027-01-12. */
+/** In schema 1 `enabled: false` meant "stopped everywhere". Legacy: before beta.5.6. */
 function upgradeFirstSchema(
   plugins: Decisions['plugins'],
   installed: ReadonlyMap<string, readonly string[]>,
