@@ -2,6 +2,7 @@ import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import type { AgentError } from '#shared/agent/agent-error.ts'
 import type { StoredAttachment } from '#shared/agent/conversation-view.ts'
 import type {
+  AgentMessageItem,
   ConversationAttachment,
   PluginMention,
   PromptImage,
@@ -86,6 +87,8 @@ interface StreamState {
   retryItemId?: string
   retryAttempts?: number
   lastError?: AgentError
+  /** What there is of an answer that broke off, while its request is sent again. */
+  halfAnswer?: AgentMessageItem[]
 }
 
 export function emptyStreamState(): StreamState {
@@ -102,5 +105,6 @@ export function emptyStreamState(): StreamState {
     retryItemId: undefined,
     retryAttempts: undefined,
     lastError: undefined,
+    halfAnswer: undefined,
   }
 }

@@ -1,12 +1,19 @@
 import type { AssistantMessage, ToolResultMessage, UserMessage } from '@earendil-works/pi-ai'
-import type { CustomEntry, SessionEntry, SessionMessageEntry } from '@earendil-works/pi-coding-agent'
+import type {
+  ContextEditEntry,
+  CustomEntry,
+  SessionEntry,
+  SessionMessageEntry,
+} from '@earendil-works/pi-coding-agent'
 import { AGENT_TURN_ENTRY, NATIVE_COMPACTION_ENTRY } from '#shared/agent/native-entries.ts'
 import type {
+  AgentMessageItem,
   ApprovalRequestItem,
   ContextCompactionItem,
   DynamicToolCallItem,
   McpToolCallItem,
   ThreadItem,
+  TurnStatus,
   UserInputRequestItem,
   UserMessageItem,
 } from '#shared/agent/turns.ts'
@@ -90,6 +97,12 @@ class BranchReader {
   readonly #tools = new Map<string, number>()
   readonly #questions = new Map<string, number>()
   readonly #planCalls = new Set<string>()
+  /** Where the items of the last answer begin, when it broke off. */
+  #brokenOff: { entryId: string; from: number } | undefined
+  /** The texts of an answer that broke off, while its request is sent again: their indexes in the items. */
+  #halfAnswer: number[] | undefined
+  /** Indexes of items that another attempt at the same answer stands for. */
+  readonly #replaced = new Set<number>()
 
   constructor(options: ReadOptions) {
     this.#options = options
@@ -105,6 +118,8 @@ class BranchReader {
         const { summary, tokensBefore } = entry
         return this.#addCompaction(entry, { status: 'completed', summary, tokensBefore })
       }
+      case 'context_edit':
+        return this.#readContextEdit(entry)
       case 'model_change': {
         // A model chosen before the first message is just the conversation's model.
         if (this.#turnId === undefined) return
@@ -124,8 +139,9 @@ class BranchReader {
 
   finish(): ThreadItem[] {
     const { markInterrupted = true } = this.#options
-    if (!markInterrupted) return this.#items
-    const items = this.#items.map(interrupted)
+    const shown = this.#items.filter((_, at) => !this.#replaced.has(at))
+    if (!markInterrupted) return shown
+    const items = shown.map(interrupted)
     if (this.#turnId === undefined || this.#turnFinished) return items
     const id = `${this.#turnId}:interrupted`
     items.push({
@@ -179,6 +195,7 @@ class BranchReader {
     const error = stopReason === 'error' && { error: assistantMessageError(message) }
     const status = threadItemStatus(stopReason)
     const cutAt = cutTextIndex(message)
+    const from = this.#items.length
     let hasText = false
     for (const [index, block] of content.entries()) {
       if (block.type === 'thinking') {
@@ -225,7 +242,37 @@ class BranchReader {
         ...timestamp(time),
         ...error,
       })
+    this.#settleHalfAnswer(from, status, time)
+    this.#brokenOff = status === 'failed' ? { entryId: id, from } : undefined
     if (stopReason !== 'toolUse') this.#turnFinished = true
+  }
+
+  /** The framework takes an answer that broke off out of the context when it sends the request again. */
+  #readContextEdit({ targetId, replacement }: ContextEditEntry) {
+    if (replacement !== null || targetId !== this.#brokenOff?.entryId) return
+    const half = (this.#halfAnswer ??= [])
+    for (let at = this.#brokenOff.from; at < this.#items.length; at++) {
+      if (this.#replaced.has(at)) continue
+      if (this.#items[at]!.type === 'agentMessage') half.push(at)
+      else this.#replaced.add(at) // a call that never ran
+    }
+  }
+
+  /** Of the half answers to one request the longest stands, and none once an attempt is whole. */
+  #settleHalfAnswer(from: number, status: TurnStatus, time: number | undefined) {
+    const before = this.#halfAnswer
+    if (!before) return
+    const texts = this.#items.flatMap(({ type }, at) => (at >= from && type === 'agentMessage' ? [at] : []))
+    const isLonger = status !== 'completed' && this.#textLength(before) > this.#textLength(texts)
+    for (const at of isLonger ? texts : before) this.#replaced.add(at)
+    if (!isLonger) this.#halfAnswer = undefined
+    else
+      for (const at of before)
+        this.#items[at] = { ...(this.#items[at] as AgentMessageItem), status, ...timestamp(time) }
+  }
+
+  #textLength(texts: number[]) {
+    return texts.reduce((length, at) => length + (this.#items[at] as AgentMessageItem).text.length, 0)
   }
 
   #readToolCall(
@@ -361,7 +408,9 @@ class BranchReader {
     }
     const turnId = (this.#turnId ??= entry.id)
     const error = normalizeAgentError(stored.message, stored.diagnostics)
-    const last = this.#items.findLastIndex((item) => item.type === 'agentMessage' && item.turnId === turnId)
+    const last = this.#items.findLastIndex(
+      (item, at) => item.type === 'agentMessage' && item.turnId === turnId && !this.#replaced.has(at),
+    )
     const message = this.#items[last]
     if (message?.type === 'agentMessage' && message.status === 'failed')
       this.#items[last] = { ...message, error }
@@ -435,6 +484,7 @@ class BranchReader {
   #openTurn(id: string) {
     this.#turnId = id
     this.#turnFinished = false
+    this.#halfAnswer = undefined
   }
 
   #dropPending() {

@@ -10,6 +10,7 @@ import {
   cutTextIndex,
   threadItemStatus,
 } from '../messages/message-content.ts'
+import { hideHalfAnswer, settleHalfAnswer } from './half-answer.ts'
 import type { LiveItems } from './index.ts'
 import { completeToolArguments, prepareTool } from './tool-items.ts'
 
@@ -67,12 +68,19 @@ export function endAssistantMessage(items: LiveItems, turn: ActiveTurn, message:
       ...error,
     })
   }
+  const shown = textItems.map(([, itemId]) => itemId)
   if (textItems.length === 0 && (status !== 'completed' || cutAt !== undefined)) {
     const item = newMessageItem(turn)
+    shown.push(item.id)
     items.startItem(turn, item)
     const cut = cutAt !== undefined && { phase: 'final_answer' as const, isCut: true as const }
     items.completeItem(turn, { ...item, status, ...cut, ...error })
   }
+  settleHalfAnswer(
+    items,
+    turn,
+    shown.map((itemId) => turn.items.get(itemId)).filter((item) => item?.type === 'agentMessage'),
+  )
   turn.assistantItemIds.clear()
   turn.assistantTextNormalizers.clear()
   turn.completedAssistantIndexes.clear()
@@ -116,6 +124,7 @@ function showText(items: LiveItems, turn: ActiveTurn, contentIndex: number, adde
   let itemId = turn.assistantItemIds.get(contentIndex)
   if (itemId === undefined) {
     if (!text) return
+    hideHalfAnswer(items, turn)
     const item = newMessageItem(turn)
     itemId = item.id
     turn.assistantItemIds.set(contentIndex, itemId)

@@ -67,6 +67,18 @@ export class LiveItems {
     this.#publish(turn, 'item.completed', { item })
   }
 
+  /** The interface drops a finished item that has nothing to show. */
+  removeItem(turn: ActiveTurn, id: string) {
+    this.completeItem(turn, {
+      id,
+      turnId: turn.turnId,
+      type: 'agentMessage',
+      text: '',
+      status: 'completed',
+    })
+    turn.items.delete(id)
+  }
+
   /** Streamed text goes out as pieces, never as a whole item again. */
   appendItemText(turn: ActiveTurn, itemId: string, delta: string) {
     const item = turn.items.get(itemId)

@@ -6,6 +6,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { QueuedPrompt } from '../agent-manager/active-turn.ts'
 import type { AgentSession } from '../agent-manager/agent-session.ts'
 import { newTurn } from '../agent-manager/turn-runner.ts'
+import { conversationItems } from '../conversations/conversation-items.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import { LiveItems } from './index.ts'
 
@@ -233,6 +234,52 @@ test('a retry that recovers leaves no trace', () => {
   report({ type: 'native_turn_error', message: 'gone' }, { type: 'auto_retry_end', success: false })
   expect([...turn.items.values()]).toMatchObject([{ status: 'failed', error: { message: 'gone' } }])
 })
+
+test.each([
+  { attempts: ['Once upon', 'Once upon a time', 'Once'], end: 'error', stands: ['Once upon a time'] },
+  { attempts: ['Once upon', '', ''], end: 'error', stands: ['Once upon'] },
+  { attempts: ['Once upon a time', 'Once', 'Twice.'], end: 'stop', stands: ['Twice.'] },
+  { attempts: ['Once upon', 'Once', 'On'], end: 'aborted', stands: ['Once upon'] },
+])('of $attempts, the last ended by "$end", $stands stands', ({ attempts, end, stands }) => {
+  const { report, turn, sessionManager, items, published } = runningTurn()
+  turn.userMessageStarted = true
+  const errorMessage = 'terminated'
+  const call = { type: 'toolCall', id: 'c', name: 'write', arguments: {} }
+  sessionManager.appendMessage({ role: 'user', content: 'Build', timestamp: 0 })
+  for (const [at, text] of attempts.entries()) {
+    const isLast = at === attempts.length - 1
+    const content = [...(text ? [{ type: 'text', text }] : []), ...(isLast ? [] : [call])]
+    const message = assistant(content, isLast ? end : 'error', { errorMessage })
+    if (text) report(update('text_delta', { delta: text }))
+    if (!isLast) report(update('toolcall_start', { partial: assistant([call]) }))
+    report({ type: 'message_end', message })
+    const id = sessionManager.appendMessage(message as never)
+    if (isLast) break
+    sessionManager.appendContextEdit(id, null)
+    report({ type: 'auto_retry_start', errorMessage })
+  }
+  report({ type: 'auto_retry_end', success: end === 'stop' })
+  if (end === 'error') items.markError(turn, turn.lastError!)
+
+  const status = { stop: 'completed', aborted: 'cancelled' }[end] ?? 'failed'
+  const shown = stands.map((text) => expect.objectContaining({ text, status }))
+  const withoutRetry = [...turn.items.values()].filter(({ type }) => type !== 'retry')
+  expect(withoutRetry).toEqual(shown)
+  expect(conversationItems(sessionManager.getBranch()).slice(1)).toEqual(shown)
+  expect(shownBy(published)).toEqual(stands)
+})
+
+/** The texts that a window shows after these events. */
+function shownBy(published: RuntimeEvent[]) {
+  const texts = new Map<string, string>()
+  for (const { type, data } of published) {
+    if (type === 'item.agentMessage.delta') texts.set(data.itemId, texts.get(data.itemId)! + data.delta)
+    if (type !== 'item.started' && type !== 'item.updated' && type !== 'item.completed') continue
+    const { item } = data
+    texts.set(item.id, 'text' in item ? item.text : item.type === 'retry' ? '' : item.type)
+  }
+  return [...texts.values()].filter(Boolean)
+}
 
 test.each([
   {

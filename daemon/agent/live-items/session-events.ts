@@ -2,6 +2,7 @@ import type { AgentSessionEvent as FrameworkEvent } from '@earendil-works/pi-cod
 import type { ActiveTurn } from '../agent-manager/active-turn.ts'
 import { sentText } from '../messages/wire-prompt.ts'
 import { endAssistantMessage, updateAssistantMessage } from './assistant-message.ts'
+import { keepHalfAnswer } from './half-answer.ts'
 import type { LiveItems } from './index.ts'
 import {
   endCompaction,
@@ -40,6 +41,8 @@ export function applySessionEvent(items: LiveItems, turn: ActiveTurn, reported: 
     case 'tool_execution_end':
       return endTool(items, turn, event)
     case 'auto_retry_start':
+      keepHalfAnswer(items, turn)
+      return startRetry(items, turn, event)
     case 'native_retry_start':
       return startRetry(items, turn, event)
     case 'auto_retry_end':
