@@ -8,6 +8,7 @@ import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isWebRuntimeProjectType } from '#shared/projects/project-runtime.ts'
 import { readProjectText } from '../../core/files/bounded-read.ts'
+import { isInside } from '../../core/files/contained-path.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import {
@@ -170,7 +171,11 @@ export async function readPackageJson(folder: string): Promise<Record<string, un
 }
 
 export async function builtOutput(source: string): Promise<string | undefined> {
-  for (const name of OUTPUT_FOLDERS) if (await hasPage(join(source, name))) return join(source, name)
+  for (const name of OUTPUT_FOLDERS) {
+    const folder = join(source, name)
+    // A linked folder could hold anything of the person's.
+    if ((await hasPage(folder)) && isInside(await realpath(folder), await realpath(source))) return folder
+  }
   return undefined
 }
 
