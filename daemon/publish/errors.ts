@@ -29,6 +29,14 @@ export class RemotePublishError extends Error {
   }
 }
 
+/** The whole game is uploaded, but no answer says whether it is online. Publishing it again finishes the same upload. */
+export function unconfirmed(cause: unknown): RemotePublishError {
+  const error = new RemotePublishError(
+    "The game was uploaded, but the publish service didn't confirm it. It may be online already. Publish it again to be sure.",
+  )
+  return withCode('publish_unconfirmed', Object.assign(error, { cause }))
+}
+
 /** The error to answer with: the two above as they are, any other with its message and `status`. */
 export function publishFailure(error: unknown, status: number): PublishError | RemotePublishError {
   if (error instanceof PublishError || error instanceof RemotePublishError) return error

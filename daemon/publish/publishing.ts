@@ -5,12 +5,13 @@ import type { GameDetails } from '#shared/publish/api.ts'
 import { PUBLISH_CANCELLED, publicationOf } from '#shared/publish/publish-v1.ts'
 import type { PublishResult, PublishState, PublishUpload } from '#shared/publish/published-game.ts'
 import type { MultiplayerManifestConfig } from '../../packages/game-sdk/src/manifest.ts'
+import { settlesWithin } from '../core/settles-within.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import type { GameArchive } from './artifact/archive.ts'
 import type { ArtifactBuilder, PreparedBuild } from './artifact/artifact-builder.ts'
 import { assertBuildable } from './artifact/game-build.ts'
 import type { Publisher } from './community/publisher.ts'
-import { PublishError, publishFailure, requireTitle } from './errors.ts'
+import { PublishError, publishFailure, requireTitle, unconfirmed } from './errors.ts'
 
 export type PublishRequest = GameDetails & { multiplayer?: MultiplayerManifestConfig }
 
@@ -44,6 +45,9 @@ interface Work {
   ended: PromiseWithResolvers<void>
 }
 
+/** How long a cancelled publication waits for the answer to a finished upload. */
+const ANSWER_WAIT = 5_000
+
 /** Publishes and exports games. A project does one of them at a time, since both use its build folder. */
 export class PublishingService {
   #needs: PublishingNeeds
@@ -63,10 +67,11 @@ export class PublishingService {
     return { publishing: work?.isPublishing ?? false, ...(work?.upload && { upload: work.upload }) }
   }
 
-  /** Ends the project's publication, unless the cloud has the game already. */
+  /** Ends the project's publication, unless the cloud has the whole game and says in time that it is online. */
   async cancel(projectId: string): Promise<void> {
     const work = this.#work.get(projectId)
     if (!work?.isPublishing) return
+    if (isUploaded(work)) await settlesWithin(work.ended.promise, ANSWER_WAIT)
     work.stop.abort(withCode(PUBLISH_CANCELLED, new PublishError('Publishing was cancelled.')))
     await work.ended.promise
   }
@@ -84,7 +89,7 @@ export class PublishingService {
   }
 
   async publish(project: ProjectRecord, request: PublishRequest): Promise<PublishResult> {
-    const { events, projects } = this.#needs
+    const { events, projects, warn } = this.#needs
     const title = requireTitle(request.title)
     this.#assertCanPublish(project, request.accessToken)
     const work = this.#begin(project.id, { isPublishing: true })
@@ -92,12 +97,17 @@ export class PublishingService {
     const completed = this.#noticeBuild(project, 'publish')
     try {
       const result = await this.#buildAndUpload(project, { ...request, title }, completed, work)
-      await projects.setPublication(project.id, publicationOf(result.game))
+      // The game is online, whether or not the disk has room to note it. The next publication finds it again.
+      await projects
+        .setPublication(project.id, publicationOf(result.game))
+        .catch((error: unknown) => warn('Could not note a publication', error))
       events.publish(project.id, 'publish.completed', { game: result.game })
       return result
     } catch (error) {
       const { signal } = work.stop
-      const failure = publishFailure(signal.aborted ? signal.reason : error, 502)
+      const cause = publishFailure(signal.aborted ? signal.reason : error, 502)
+      const isUnconfirmed = isUploaded(work) && (signal.aborted || cause.statusCode >= 500)
+      const failure = isUnconfirmed ? unconfirmed(cause) : cause
       completed({ status: 'failed', error: failure.message })
       events.publish(project.id, 'publish.error', { error: failure.message, ...knownError(failure) })
       throw failure
@@ -215,8 +225,8 @@ export class PublishingService {
       return archive
     }
     const onSent = (sent: number) => {
-      const { total } = work.upload!
-      work.upload = { sent: Math.min(sent, total), total }
+      // A second attempt doesn't take back that the first had sent everything.
+      if (!isUploaded(work)) work.upload = { ...work.upload!, sent }
     }
     try {
       const metadata = { title, description: description?.trim() }
@@ -243,4 +253,9 @@ export class PublishingService {
 
 function alreadyPublishing() {
   return withCode('publish_running', new PublishError('Project is already being published'))
+}
+
+/** From here on the game may be online. */
+function isUploaded({ upload }: Work) {
+  return upload !== undefined && upload.sent === upload.total
 }

@@ -84,6 +84,7 @@ const CHINESE: Record<KnownErrorCode, string> = {
   publish_refused: '发布服务返回了错误（HTTP {{status}}）。请稍后重试。',
   publish_running: '此项目正在发布。',
   publish_too_large: '游戏打包后超过 {{limit}}。请删除或压缩最大的文件。',
+  publish_unconfirmed: '游戏已上传，但发布服务没有确认。游戏可能已经上线，请再次发布以确认。',
   publish_unreachable: '无法连接发布服务。请检查网络后重试。',
   result_unstored: '磁盘已满，生成结果暂时无法保存。请释放一些空间，然后重新生成：不会再次付费。',
   rooms_answer_invalid: '游戏服务的回应无效。请稍后重试。',

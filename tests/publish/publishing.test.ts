@@ -59,24 +59,26 @@ test('a game is published, updated, renamed and unpublished in the cloud, whose 
   })
   expect(await publicationIn(service, id)).toEqual(publicationOf(game))
   expect(await entryNames(cloud.artifact)).toEqual(['index.html', '__brivalto/cover.webp'])
-  const update = ['GET /v1/games/game-1', 'PUT /v1/games/game-1']
+  const [read, update] = ['GET /v1/games/game-1', 'PUT /v1/games/game-1']
   const upload = `POST /v1/games/game-1/deployments publish-${id}`
   expect(steps()).toEqual([
     `POST /v1/games project-${id}`,
-    ...update,
+    read,
     `${upload}-initial`,
+    update,
     'PUT /v1/games/game-1/listing',
   ])
 
   cloud.script(/deployments/, 'hang up')
   const updated = publicationOf((await publishGame(service, id, signedIn)).game)
-  expect(steps()).toEqual([...update, `${upload}-deployment-1`, `${upload}-deployment-1`])
+  expect(steps()).toEqual([read, `${upload}-deployment-1`, `${upload}-deployment-1`, update])
 
   const faults: [RegExp, Reply[], number, string][] = [
     [/^GET/, [{ status: 200, body: '<html>Sign in to the Wi-Fi' }], 502, 'it is not JSON'],
-    [/^PUT/, [{ status: 200, body: {} }], 502, 'unexpected answer'],
-    [/deployments/, [{ status: 201, body: { game, deployment: {} } }], 502, 'unexpected answer: deployment'],
-    [/deployments/, ['hang up', 'hang up'], 502, 'Could not reach the publish service'],
+    [/^GET/, ['hang up', 'hang up'], 502, 'Could not reach the publish service'],
+    [/^PUT/, [{ status: 401 }], 502, 'It may be online already'],
+    [/deployments/, [{ status: 201, body: { game, deployment: {} } }], 502, 'It may be online already'],
+    [/deployments/, ['hang up', 'hang up'], 502, 'It may be online already'],
     [/^GET/, [{ status: 503 }, { status: 503, body: '<html>' }], 503, 'Publish service returned 503'],
     [/deployments/, [{ status: 429, body: { error: 'limit', message: 'Slow down' } }], 429, 'Slow down'],
   ]
@@ -85,14 +87,21 @@ test('a game is published, updated, renamed and unpublished in the cloud, whose 
     expect(await tryPublish(service, id)).toMatchObject({ status, error: expect.stringContaining(error) })
   }
 
-  cloud.script(/deployments/, 'keep waiting')
   const params = { projectId: id }
   const state = () => service.call('GET /projects/:projectId/publish/state', { params })
-  const slow = tryPublish(service, id)
-  await expect.poll(async () => (await state()).upload?.sent).toBeGreaterThan(0)
-  await service.call('DELETE /projects/:projectId/publish', { params })
-  expect(await slow).toMatchObject({ status: 409, code: 'publish_cancelled' })
-  expect(await state()).toEqual({ publishing: false })
+  cloud.take()
+  for (const [pattern, code] of [
+    [/^GET/, 'publish_cancelled'],
+    [/deployments/, 'publish_unconfirmed'],
+  ] as const) {
+    cloud.script(pattern, 'keep waiting')
+    const slow = tryPublish(service, id, { ...signedIn, title: 'Not yet' })
+    await expect.poll(() => cloud.take().some(({ line }) => pattern.test(line))).toBe(true)
+    await service.call('DELETE /projects/:projectId/publish', { params })
+    expect(await slow).toMatchObject({ code })
+    expect(await state()).toEqual({ publishing: false })
+  }
+  expect(cloud.games.get('game-1')).toMatchObject({ title: 'Leap' })
 
   expect(await tryPublish(service, id, { accessToken: LOCAL_DEBUG_ACCESS_TOKEN })).toEqual({
     status: 401,

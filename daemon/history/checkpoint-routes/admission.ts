@@ -89,6 +89,7 @@ function isExempt(request: FastifyRequest, pageToolRunning: Services['pageToolRu
   if (section === undefined) return request.method === 'DELETE' // removing the project
   if (EXEMPT_SECTIONS.has(section) || EXEMPT_ENDINGS.has(names.at(-1)!)) return true
   if (section === 'conversations') return rest.includes('checkpoints')
+  if (section === 'publish' && request.method === 'DELETE') return true // cancelling it
   if (section === 'plugins') return rest.at(-1) === 'fork'
   if (section !== 'plugin-files') return false
   if (request.method !== 'GET') return true

@@ -18,7 +18,7 @@ import {
   type PublishResult,
 } from '#shared/publish/published-game.ts'
 import type { GameArchive } from '../artifact/archive.ts'
-import { RemotePublishError } from '../errors.ts'
+import { RemotePublishError, unconfirmed } from '../errors.ts'
 import { CloudClient, type CloudOptions, type CloudRequest } from './cloud-client.ts'
 import { FileUpload } from './file-upload.ts'
 import { signInToLike, type ArtifactMaker, type PublishedProject, type Publisher } from './publisher.ts'
@@ -45,6 +45,9 @@ const ANSWERS = {
   nameAvailability: jsonCheck(GameNameAvailability),
 }
 
+/** A request that carries a game's title and description. */
+type GameRequest = Pick<CloudRequest, 'token' | 'body' | 'signal'>
+
 /** Publishing, the community and the account's profile, through the cloud API. */
 export class RemotePublisher implements Publisher {
   #cloud: CloudClient
@@ -61,13 +64,8 @@ export class RemotePublisher implements Publisher {
     metadata: GameMetadata,
     { signal, onSent }: Pick<CloudRequest, 'signal' | 'onSent'> = {},
   ): Promise<PublishResult> {
-    const found = await this.#findOrCreateGame(project, token, metadata)
-    signal?.throwIfAborted()
-    const { id } = await this.#cloud.json(path`/v1/games/${found.id}`, ANSWERS.gameRecord, {
-      method: 'PUT',
-      token,
-      body: metadata,
-    })
+    const details = { token, body: metadata, signal }
+    const { id } = await this.#findOrCreateGame(project, details)
     const archive = typeof artifact === 'function' ? await artifact(id) : artifact
     const { game, deployment } = await this.#cloud.json(path`/v1/games/${id}/deployments`, ANSWERS.upload, {
       method: 'POST',
@@ -80,14 +78,12 @@ export class RemotePublisher implements Publisher {
       onSent,
       idempotencyKey: `publish-${project.id}-${project.publication?.deploymentId ?? 'initial'}-${archive.sha256}`,
     })
-    if (project.publication?.gameId !== id)
-      await this.#cloud.send(path`/v1/games/${id}/listing`, {
-        method: 'PUT',
-        token,
-        body: { status: 'listed' },
-      })
+    await this.#list(project, id, details).catch((error: unknown) => {
+      throw unconfirmed(error)
+    })
 
-    const { title, description = '', name, playUrl, pageUrl } = game
+    const { name, playUrl, pageUrl } = game
+    const { title, description = game.description ?? '' } = metadata
     const { coverUrl, publishedAt } = deployment
     return {
       deployment,
@@ -103,6 +99,14 @@ export class RemotePublisher implements Publisher {
         publishedAt,
       },
     }
+  }
+
+  /** Comes after the upload: a cancelled or failed one must leave the published game's page as it is. */
+  async #list({ publication }: PublishedProject, id: string, details: GameRequest) {
+    await this.#cloud.json(path`/v1/games/${id}`, ANSWERS.gameRecord, { ...details, method: 'PUT' })
+    if (publication?.gameId === id) return
+    const listed = { ...details, method: 'PUT', body: { status: 'listed' } } as const
+    await this.#cloud.send(path`/v1/games/${id}/listing`, listed)
   }
 
   async unpublish(gameId: string, token: string) {
@@ -194,17 +198,17 @@ export class RemotePublisher implements Publisher {
     ).data
   }
 
-  async #findOrCreateGame(project: PublishedProject, token: string, metadata: GameMetadata) {
+  async #findOrCreateGame({ id, publication }: PublishedProject, details: GameRequest) {
     const create = () =>
       this.#cloud.json('/v1/games', ANSWERS.gameRecord, {
+        ...details,
         method: 'POST',
-        token,
-        body: metadata,
-        idempotencyKey: `project-${project.id}`,
+        idempotencyKey: `project-${id}`,
       })
-    const gameId = project.publication?.gameId ?? (await create()).id
+    const gameId = publication?.gameId ?? (await create()).id
+    const { token, signal } = details
     return this.#cloud
-      .json(path`/v1/games/${gameId}`, ANSWERS.gameRecord, { token })
+      .json(path`/v1/games/${gameId}`, ANSWERS.gameRecord, { token, signal })
       .catch((error: unknown) => {
         if (error instanceof RemotePublishError && error.statusCode === 404) return create()
         throw error
