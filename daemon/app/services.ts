@@ -443,6 +443,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     projects: projects.manager,
     installs: preview.installs,
     isAgentBusy: (projectId) => agent.agents.isProjectBusy(projectId),
+    watchAgent: (projectId) => history.agentWork.watchChanges(projectId),
     restoreLocalMultiplayer,
     buildNotices: plugins.forEvents.buildNotices,
     warn: (message, err) => log.warn({ err }, message),

@@ -68,6 +68,8 @@ export class AgentWork {
   #store: CheckpointStore
   #mayWrite: (tool: string) => boolean
   #runs = new Map<string, Run>()
+  /** How often the agent has changed a project's files, by project. */
+  #changes = new Map<string, number>()
 
   /** `mayWrite`: whether a tool writes files other than through the service. */
   constructor(store: CheckpointStore, mayWrite: (tool: string) => boolean) {
@@ -93,6 +95,20 @@ export class AgentWork {
 
   /** Runs something of the service that goes on for the person. */
   asPerson = <T>(operation: () => T): T => withWriteWatcher(this.#watcher('other'), operation)
+
+  /** The returned function tells whether the agent has changed the project's files since, or may be doing so. */
+  watchChanges(projectId: string): () => Promise<boolean> {
+    const before = this.#changes.get(projectId)
+    return async () => {
+      const run = this.#runs.get(projectId)
+      await run?.last
+      return this.#changes.get(projectId) !== before || (run !== undefined && run.calls.size > 0)
+    }
+  }
+
+  #countChange({ project: { id } }: Run) {
+    this.#changes.set(id, (this.#changes.get(id) ?? 0) + 1)
+  }
 
   /** Takes a snapshot with which a turn begins or ends. */
   async turnSnapshot(project: ProjectRecord, take: () => Promise<string>): Promise<string> {
@@ -235,6 +251,7 @@ export class AgentWork {
       const began = now()
       try {
         const commit = await this.#store.snapshot(run.project)
+        if (author === 'agent' && commit !== run.marks.at(-1)?.commit) this.#countChange(run)
         addMark(run, { commit, author, began, ended: now() })
         if (begunBy !== undefined) await this.#attribute(run, 'agent', begunBy)
       } catch {
@@ -258,6 +275,7 @@ export class AgentWork {
     return {
       before: async (path) => {
         for (const [run, place] of this.#placesOf(path)) {
+          if (author === 'agent') this.#countChange(run)
           // Without a mark between them, nobody could tell what each of two authors did to one file.
           const since = run.marks.at(-1)?.began ?? 0
           const isShared = run.writes.some(

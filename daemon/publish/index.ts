@@ -14,7 +14,7 @@ import { clearAbandonedFolders } from './temporary-folders.ts'
 
 interface Needs extends Pick<
   PublishingNeeds,
-  'events' | 'localDebug' | 'isAgentBusy' | 'restoreLocalMultiplayer' | 'buildNotices' | 'warn'
+  'events' | 'localDebug' | 'isAgentBusy' | 'watchAgent' | 'restoreLocalMultiplayer' | 'buildNotices' | 'warn'
 > {
   dataDirectory: string
   environment: NodeJS.ProcessEnv
@@ -48,6 +48,7 @@ export function createPublishServices(needs: Needs) {
     localDebug,
     localDebugToken,
     isAgentBusy: needs.isAgentBusy,
+    watchAgent: needs.watchAgent,
     restoreLocalMultiplayer: needs.restoreLocalMultiplayer,
     buildNotices: needs.buildNotices,
     warn,

@@ -32,6 +32,8 @@ export interface PublishingNeeds {
   localDebug: boolean
   localDebugToken: string
   isAgentBusy: (projectId: string) => boolean
+  /** The returned function tells whether the agent has changed the project's files since. */
+  watchAgent: (projectId: string) => () => Promise<boolean>
   restoreLocalMultiplayer: (project: ProjectRecord) => Promise<unknown>
   buildNotices: BuildNotices
   warn: (message: string, error: unknown) => void
@@ -39,6 +41,7 @@ export interface PublishingNeeds {
 
 interface Work {
   isPublishing: boolean
+  hasAgentChanged: () => Promise<boolean>
   /** Once the game is built and packed. */
   upload?: PublishUpload
   stop: AbortController
@@ -121,11 +124,14 @@ export class PublishingService {
     this.#assertCanBuild(project)
     const work = this.#begin(project.id)
     const completed = this.#noticeBuild(project, 'export')
+    let archive: GameArchive | undefined
     try {
-      const archive = await artifacts.build(project, AbortSignal.any([signal, work.stop.signal]))
+      archive = await artifacts.build(project, AbortSignal.any([signal, work.stop.signal]))
+      await assertWhole(work)
       completed({ status: 'succeeded', bytes: archive.byteLength })
       return archive
     } catch (error) {
+      await archive?.dispose()
       const failure = publishFailure(error, 500)
       completed({ status: 'failed', error: failure.message })
       throw failure
@@ -146,6 +152,7 @@ export class PublishingService {
     const work = this.#begin(project.id)
     try {
       await this.#needs.artifacts.buildFolder(project, folder, work.stop.signal)
+      await assertWhole(work)
     } finally {
       work.end()
     }
@@ -160,7 +167,8 @@ export class PublishingService {
   /** Undo and plugins' changes are refused meanwhile. */
   #begin(projectId: string, { isPublishing = false } = {}) {
     const ended = Promise.withResolvers<void>()
-    const work: Work = { isPublishing, stop: new AbortController(), ended }
+    const hasAgentChanged = this.#needs.watchAgent(projectId)
+    const work: Work = { isPublishing, hasAgentChanged, stop: new AbortController(), ended }
     this.#work.set(projectId, work)
     const end = () => {
       this.#work.delete(projectId)
@@ -219,6 +227,7 @@ export class PublishingService {
     const pack = async (gameId: string) => {
       archive = await (prepared?.package(gameId, { accessToken }) ??
         artifacts.createLocal(project, { cover, multiplayer, signal }))
+      await assertWhole(work)
       completed({ status: 'succeeded', bytes: archive.byteLength })
       signal.throwIfAborted()
       work.upload = { sent: 0, total: archive.byteLength }
@@ -249,6 +258,17 @@ export class PublishingService {
       tell = undefined
     }
   }
+}
+
+/** A message may arrive during a build, and the agent begins at once: the build may then have half of its changes. */
+async function assertWhole({ hasAgentChanged }: Work) {
+  if (!(await hasAgentChanged())) return
+  throw withCode(
+    'agent_changed_build',
+    new PublishError(
+      'The agent changed the game while it was being built. Try again when the agent has finished.',
+    ),
+  )
 }
 
 function alreadyPublishing() {

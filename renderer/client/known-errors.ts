@@ -33,6 +33,7 @@ const CHINESE: Record<KnownErrorCode, string> = {
   agent_busy_building: '请等 Agent 完成后再构建。',
   agent_busy_exporting: '请等 Agent 完成后再导出。',
   agent_busy_publishing: '请等 Agent 完成后再发布。',
+  agent_changed_build: '构建期间 Agent 修改了游戏。请等 Agent 完成后重试。',
   api_key_required: '请输入 API 密钥。',
   archive_empty: '此 ZIP 文件是空的。',
   archive_invalid: '此文件不是有效的 ZIP 文件。',

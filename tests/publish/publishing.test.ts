@@ -343,18 +343,19 @@ test('under local debug a game is published, played, liked, commented on and unp
   expect((await readdir(temporary)).filter((name) => name.startsWith('brivalto-'))).toEqual([])
 })
 
+/** Its process is noted in "pid" until there is a file "go". */
+const waitingBuild = builtBy(`
+  fs.writeFileSync('pid', String(process.pid))
+  setInterval(() => {
+    if (!fs.existsSync('go')) return
+    fs.rmSync('go'); fs.rmSync('pid')
+    fs.mkdirSync('dist', { recursive: true }); fs.writeFileSync('dist/index.html', 'built')
+    process.exit()
+  }, 10)`)
+
 test('a project builds once at a time, and a build ends with its client or its project', async () => {
   const service = await startLocalDebugService()
-  const { id, workspacePath } = await addGame(
-    service,
-    builtBy(`
-    fs.writeFileSync('pid', String(process.pid))
-    setInterval(() => {
-      if (!fs.existsSync('go')) return
-      fs.rmSync('go'); fs.rmSync('pid'); fs.mkdirSync('dist'); fs.writeFileSync('dist/index.html', 'built')
-      process.exit()
-    }, 10)`),
-  )
+  const { id, workspacePath } = await addGame(service, waitingBuild)
   await service.ask(`/projects/${id}`, { name: 'Space / Run' }, 'PATCH')
   const buildPid = () => readFile(join(workspacePath, 'pid'), 'utf8').then(Number, () => 0)
   const exportBuild = (signal?: AbortSignal) =>
@@ -398,20 +399,19 @@ test('a project builds once at a time, and a build ends with its client or its p
   expect(isProcessRunning(pid)).toBe(false)
 })
 
-test('publishing waits for the agent, and undoing waits for publishing', async () => {
+test('publishing waits for the agent and has none of its half changes, and undoing waits for publishing', async () => {
   const answered = Promise.withResolvers<void>()
   const service = await startLocalDebugService()
   await connectModel(service, {
     steps: [
       { calls: [{ name: 'write', args: { path: 'level.txt', content: '1' } }] },
       { text: 'Done', until: answered.promise },
+      { calls: [{ name: 'write', args: { path: 'level.txt', content: '2' } }] },
+      { text: 'Done' },
     ],
     aside: 'Leap',
   })
-  const { id, workspacePath } = await addGame(
-    service,
-    builtBy(`fs.writeFileSync('started', String(process.pid)); setInterval(() => {}, 1000)`),
-  )
+  const { id, workspacePath } = await addGame(service, waitingBuild)
   const conversation = await service.ask<{ id: string }>(`/projects/${id}/conversations`, {})
   const path = `/projects/${id}/conversations/${conversation.id}`
   const publish = () => tryPublish(service, id, { accessToken: LOCAL_DEBUG_ACCESS_TOKEN })
@@ -424,19 +424,30 @@ test('publishing waits for the agent, and undoing waits for publishing', async (
     code: 'agent_busy_building',
   })
   answered.resolve()
-  let frame = ''
-  while (!frame.includes('checkpoint.completed')) ({ frame } = await events.next())
-  const checkpointId = /"checkpointId":"(.+?)"/.exec(frame)![1]
+  const turnClosed = async () => {
+    let frame = ''
+    while (!frame.includes('checkpoint.completed')) ({ frame } = await events.next())
+    return /"checkpointId":"(.+?)"/.exec(frame)![1]
+  }
+  const checkpointId = await turnClosed()
+
+  const halfChanged = publish()
+  await expect.poll(() => readdir(workspacePath)).toContain('pid')
+  await service.ask(`${path}/turns`, { prompt: 'Let it jump higher' })
+  await expect.poll(() => readFile(join(workspacePath, 'level.txt'), 'utf8')).toBe('2')
+  await writeFile(join(workspacePath, 'go'), '')
+  expect(await halfChanged).toMatchObject({ status: 409, code: 'agent_changed_build' })
+  await turnClosed()
 
   const publishing = publish()
-  await expect.poll(() => readdir(workspacePath)).toContain('started')
+  await expect.poll(() => readdir(workspacePath)).toContain('pid')
   expect(
     await outcome(service.request(`${path}/checkpoints/${checkpointId}/undo`, { body: {} })),
   ).toMatchObject({
     status: 409,
     error: 'Wait for agents, generation jobs and publishing to finish before undoing files.',
   })
-  const pid = Number(await readFile(join(workspacePath, 'started'), 'utf8'))
+  const pid = Number(await readFile(join(workspacePath, 'pid'), 'utf8'))
   await service.stop()
   expect(await publishing).toMatchObject({ status: 409 })
   expect(isProcessRunning(pid)).toBe(false)
