@@ -79,9 +79,10 @@ export class PublishingService {
     await work.ended.promise
   }
 
-  /** Whether the project is being published or exported. */
+  /** Whether the project's files are being built or packed. An upload needs them no more. */
   isWorking(projectId: string): boolean {
-    return this.#work.has(projectId)
+    const work = this.#work.get(projectId)
+    return work !== undefined && !work.upload
   }
 
   /** Ends the build of a project that is being removed. */
