@@ -8,6 +8,7 @@ import {
   MAX_ATTACHMENT_BYTES,
   MAX_ATTACHMENT_FILES,
 } from '#shared/core/file-transfer.ts'
+import { countText, sizeText } from '#shared/core/limit-text.ts'
 import type { ClipboardFile } from '#shared/desktop/bridge.ts'
 import type { Clipboard } from '../platform/index.ts'
 
@@ -92,10 +93,13 @@ async function walk(paths: string[]) {
         await visit(join(path, name), `${relativePath}/${name}`, depth + 1)
     }
     if (!entry.isFile() || found.has(path)) return
-    if (entry.size > MAX_ATTACHMENT_BYTES) throw new Error('An attachment cannot exceed 500 MB')
-    if (found.size >= MAX_ATTACHMENT_FILES) throw new Error('Attach at most 1,000 files at a time')
+    if (entry.size > MAX_ATTACHMENT_BYTES)
+      throw new Error(`An attachment cannot exceed ${sizeText(MAX_ATTACHMENT_BYTES)}`)
+    if (found.size >= MAX_ATTACHMENT_FILES)
+      throw new Error(`Attach at most ${countText(MAX_ATTACHMENT_FILES)} files at a time`)
     totalBytes += entry.size
-    if (totalBytes > MAX_ATTACHMENT_BATCH_BYTES) throw new Error('Attached files cannot exceed 1 GB in total')
+    if (totalBytes > MAX_ATTACHMENT_BATCH_BYTES)
+      throw new Error(`Attached files cannot exceed ${sizeText(MAX_ATTACHMENT_BATCH_BYTES)} in total`)
     found.set(path, { relativePath, size: entry.size, lastModified: entry.mtimeMs })
   }
   for (const path of new Set(paths)) if (isAbsolute(path)) await visit(path, basename(path), 0)

@@ -8,7 +8,7 @@ export const PLUGIN_JSON_MAX_BYTES = 256 * 1024
 /** The value of a "json" setting. Throws a sentence to show beside the field. */
 export function parsePluginJson(text: string): Record<string, unknown> {
   if (new TextEncoder().encode(text).length > PLUGIN_JSON_MAX_BYTES) {
-    throw new Error('JSON must be at most 256 KiB')
+    throw new Error(`JSON must be at most ${PLUGIN_JSON_MAX_BYTES / 1024} KiB`)
   }
   const value = parseJson(text)
   if (value === undefined) throw new Error('Enter a valid JSON object')

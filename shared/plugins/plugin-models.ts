@@ -1,3 +1,4 @@
+import { countText } from '#shared/core/limit-text.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 
@@ -90,17 +91,17 @@ function readRequest(value: unknown): PluginModelRequest {
   const limits = PLUGIN_MODEL_LIMITS
   check(
     system === undefined || (typeof system === 'string' && system.length <= limits.systemChars),
-    'system is text of at most 20,000 characters',
+    `system is text of at most ${countText(limits.systemChars)} characters`,
   )
   check(
     Array.isArray(given) && given.length > 0 && given.length <= limits.messages,
-    'messages is a list of 1 to 40 messages',
+    `messages is a list of 1 to ${limits.messages} messages`,
   )
   const messages = given.map(readMessage)
   const length = messages.reduce((sum, { text }) => sum + text.length, system?.length ?? 0)
-  check(length <= limits.textChars, "a request's text is at most 200,000 characters")
+  check(length <= limits.textChars, `a request's text is at most ${countText(limits.textChars)} characters`)
   const images = messages.reduce((sum, message) => sum + (message.images?.length ?? 0), 0)
-  check(images <= limits.images, 'a request has at most 8 images')
+  check(images <= limits.images, `a request has at most ${limits.images} images`)
   check(messages.at(-1)?.role === 'user', "the last message is the user's")
   check(json === undefined || typeof json === 'boolean', 'json is true or false')
   check(
@@ -109,7 +110,7 @@ function readRequest(value: unknown): PluginModelRequest {
         Number.isInteger(maxTokens) &&
         maxTokens >= 1 &&
         maxTokens <= limits.maxTokens),
-    'maxTokens is a whole number from 1 to 8,192',
+    `maxTokens is a whole number from 1 to ${countText(limits.maxTokens)}`,
   )
   return {
     ...(system && { system }),
@@ -148,7 +149,7 @@ function readImage(value: unknown): PluginModelImage {
   )
   check(
     typeof data === 'string' && data.length <= PLUGIN_MODEL_LIMITS.imageChars && BASE64.test(data),
-    "an image's data is base64 of at most 7,000,000 characters",
+    `an image's data is base64 of at most ${countText(PLUGIN_MODEL_LIMITS.imageChars)} characters`,
   )
   return { data, type }
 }

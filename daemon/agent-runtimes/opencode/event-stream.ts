@@ -1,7 +1,7 @@
 import { parseJson } from '#shared/core/parse-json.ts'
 import { MAX_LINE_BYTES } from '../../core/processes/line-reader.ts'
 
-export const TOO_LARGE = 'OpenCode sent a message larger than 256 MiB.'
+export const TOO_LARGE = `OpenCode sent a message larger than ${MAX_LINE_BYTES / 2 ** 20} MiB.`
 
 /** The JSON values of a server-sent event stream. A frame without one is skipped. */
 export async function* readEvents(chunks: AsyncIterable<string> | Iterable<string>): AsyncGenerator {

@@ -119,7 +119,8 @@ export class AgentProcess {
     if (!lines) return
     try {
       step(lines)
-      if (lines.pendingBytes > MAX_LINE_BYTES) this.#giveUp('It sent a message larger than 256 MiB.')
+      if (lines.pendingBytes > MAX_LINE_BYTES)
+        this.#giveUp(`It sent a message larger than ${MAX_LINE_BYTES / 2 ** 20} MiB.`)
     } catch (error) {
       this.#giveUp(`Brivalto could not handle one of its messages: ${errorMessage(error)}`)
     }

@@ -10,6 +10,7 @@ import {
   type PluginParamValue,
 } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { mediaFileInfo, type MediaKind } from '#shared/media/media-files.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -129,7 +130,8 @@ async function checkedFile(
     throw badAnswer(`${node} returned ${file}, which isn't a file it wrote in its output folder`)
   const status = await stat(path)
   if (!status.isFile()) throw badAnswer(`${node} returned ${file}, which isn't a file it wrote`)
-  if (status.size > CANVAS_NODE_OUTPUT_MAX_BYTES) throw badAnswer(`${node} made a file larger than 512 MB`)
+  if (status.size > CANVAS_NODE_OUTPUT_MAX_BYTES)
+    throw badAnswer(`${node} made a file larger than ${sizeText(CANVAS_NODE_OUTPUT_MAX_BYTES)}`)
   if (mediaFileInfo(path)?.mediaType !== output)
     throw badAnswer(`${node} should make ${OUTPUT_NAMES[output]}, not ${basename(path)}`)
   return path

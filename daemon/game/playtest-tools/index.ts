@@ -127,7 +127,8 @@ async function sessionRequest(
 
 async function checkedPlayers(driver: GameUseDriver, { players = [] }: GameUseInput) {
   if (players.length < ACT_TOGETHER_MIN_PLAYERS || players.length > ACT_TOGETHER_MAX_PLAYERS) {
-    throw new Error('players are required for actTogether: 2 to 4 open sessions')
+    const range = `${ACT_TOGETHER_MIN_PLAYERS} to ${ACT_TOGETHER_MAX_PLAYERS}`
+    throw new Error(`players are required for actTogether: ${range} open sessions`)
   }
   const checked: Player[] = []
   for (const [index, player] of players.entries()) {

@@ -105,7 +105,9 @@ export class PluginGameRuntime implements GameUseDriver {
     if (target.runtime !== 'plugin' || target.provider !== this.provider)
       throw new Error(`This game runtime opens ${this.provider}`)
     if (viewport !== undefined && !readViewport(viewport, MIN_VIEWPORT, MAX_VIEWPORT))
-      throw new Error('Playtest viewport dimensions must be integers between 240 and 4096')
+      throw new Error(
+        `Playtest viewport dimensions must be integers between ${MIN_VIEWPORT} and ${MAX_VIEWPORT}`,
+      )
     if (this.#sessions.size + this.#opening >= MAX_SESSIONS)
       throw new Error(`At most ${MAX_SESSIONS} game sessions can be open in a project; close one first`)
     signal.throwIfAborted()

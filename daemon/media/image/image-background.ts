@@ -1,4 +1,5 @@
 import { sniffImageType } from '#shared/core/image-type.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { MAX_MEDIA_TOTAL_PIXELS } from '#shared/media/media-tools.ts'
 import { loadSharp } from '../../core/image-library.ts'
 import { ImageGenerationError } from '../media-error.ts'
@@ -21,7 +22,10 @@ export interface PreparedBackgroundImage {
 
 export async function prepareBackgroundImage(bytes: Buffer): Promise<PreparedBackgroundImage> {
   if (bytes.length === 0 || bytes.length > BACKGROUND_IMAGE_MAX_BYTES)
-    throw new ImageGenerationError('Background removal takes an image of at most 20 MB', 413)
+    throw new ImageGenerationError(
+      `Background removal takes an image of at most ${sizeText(BACKGROUND_IMAGE_MAX_BYTES)}`,
+      413,
+    )
   if (animatedPng(bytes)) throw new ImageGenerationError(NOT_STILL, 400)
   if (!sniffImageType(bytes)) throw new ImageGenerationError('Choose a PNG, JPEG or WebP image', 400)
   return normalize(bytes).catch(ifUndecodable('The source image could not be decoded', 400))
@@ -58,7 +62,10 @@ async function normalize(bytes: Buffer) {
   const { width, height } = info
   const png = await encodePng(pixels, { width, height })
   if (png.length > BACKGROUND_IMAGE_MAX_BYTES)
-    throw new ImageGenerationError('The normalized image exceeds 20 MB', 413)
+    throw new ImageGenerationError(
+      `The normalized image exceeds ${sizeText(BACKGROUND_IMAGE_MAX_BYTES)}`,
+      413,
+    )
   return { png, pixels, width, height }
 }
 

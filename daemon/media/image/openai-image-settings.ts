@@ -1,6 +1,7 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { IMAGE_OUTPUT_FORMATS } from '#shared/core/contracts.ts'
+import { countText } from '#shared/core/limit-text.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
@@ -157,7 +158,7 @@ function checkedSettings(value: unknown): OpenAIImageSettings {
   const baseUrl = normalizeEndpoint(value.baseUrl)
   if (typeof apiKey !== 'string' || !PRINTABLE.test(apiKey.trim())) throw new Error('Invalid image API key')
   if (!Array.isArray(value.models) || value.models.length > MAX_MODELS)
-    throw new Error('Provide up to 2,000 image models')
+    throw new Error(`Provide up to ${countText(MAX_MODELS)} image models`)
   const models = value.models.map(normalizeOpenAIImageModel)
   if (new Set(models.map(({ id }) => id)).size < models.length)
     throw new Error('Image model IDs must be unique')

@@ -17,6 +17,7 @@ import {
   checkPixelBudget,
   MediaLimitError,
   type MediaOutput,
+  OUTPUT_LIMIT,
 } from './media-limits.ts'
 
 const MAX_SIDE = 16_384
@@ -79,7 +80,8 @@ async function renderLayers({ inputPaths, layers, ...canvas }: LayersRequest) {
 
     const input = await renderRegion(path, { size, region, opacity: layer.opacity })
     bytes += input.length
-    if (bytes > MAX_MEDIA_OUTPUT_BYTES) throw new MediaLimitError('Media intermediate images exceed 128 MiB')
+    if (bytes > MAX_MEDIA_OUTPUT_BYTES)
+      throw new MediaLimitError(`Media intermediate images exceed ${OUTPUT_LIMIT}`)
     parts.push({ input, left: layer.x + region.left, top: layer.y + region.top })
   }
   return parts

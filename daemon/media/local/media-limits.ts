@@ -1,6 +1,8 @@
 import { MAX_MEDIA_OUTPUT_BYTES, MAX_MEDIA_TOTAL_PIXELS } from '#shared/media/media-tools.ts'
 import { MediaError } from '../media-error.ts'
 
+export const OUTPUT_LIMIT = `${MAX_MEDIA_OUTPUT_BYTES / 2 ** 20} MiB`
+
 /** What every local operation returns. The caller stores it. */
 export interface MediaOutput {
   name: string
@@ -22,7 +24,7 @@ export function checkPixelBudget(pixels: number): void {
 }
 
 export function checkOutputBytes(bytes: number): void {
-  if (bytes > MAX_MEDIA_OUTPUT_BYTES) throw new MediaLimitError('Media output exceeds 128 MiB')
+  if (bytes > MAX_MEDIA_OUTPUT_BYTES) throw new MediaLimitError(`Media output exceeds ${OUTPUT_LIMIT}`)
 }
 
 export function totalBytes(outputs: readonly MediaOutput[]): number {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { MAX_MEDIA_OUTPUT_BYTES } from '#shared/media/media-tools.ts'
 import { removeFolder } from '../../core/files/remove-folder.ts'
-import { MediaLimitError } from './media-limits.ts'
+import { MediaLimitError, OUTPUT_LIMIT } from './media-limits.ts'
 
 /** Runs an operation in a new temporary folder, which is removed whatever the outcome. */
 export async function withWorkFolder<Result>(
@@ -33,5 +33,5 @@ export async function isFolderTooLarge(folder: string): Promise<boolean> {
 }
 
 export function temporaryFilesTooLarge(): MediaLimitError {
-  return new MediaLimitError('Media temporary files exceed 128 MiB')
+  return new MediaLimitError(`Media temporary files exceed ${OUTPUT_LIMIT}`)
 }

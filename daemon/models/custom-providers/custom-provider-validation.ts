@@ -1,5 +1,6 @@
 import { CUSTOM_MODEL_APIS, DISCOVERED_LANGUAGE_FIELDS } from '#shared/core/contracts.ts'
 import { hasControlCharacter } from '#shared/core/control-characters.ts'
+import { countText } from '#shared/core/limit-text.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { modelUsageList } from '#shared/models/custom-models/index.ts'
@@ -79,7 +80,8 @@ export function requestBase(api: string, baseUrl: string): string {
 }
 
 function providerModels(value: unknown, api: string, baseUrl: string, catalog: CustomModelCatalog) {
-  if (!Array.isArray(value) || value.length > MAX_MODELS) throw new Error('Provide up to 2,000 models')
+  if (!Array.isArray(value) || value.length > MAX_MODELS)
+    throw new Error(`Provide up to ${countText(MAX_MODELS)} models`)
   const models = value.map((model) => normalizeCustomProviderModel(model, api, baseUrl, catalog))
   if (new Set(models.map(({ id }) => id)).size < models.length) throw new Error('Model IDs must be unique')
   return models

@@ -6,6 +6,7 @@ import {
   type ResponsesTransportMode,
 } from '#shared/core/contracts.ts'
 import { withCode } from '#shared/core/known-errors.ts'
+import { countText } from '#shared/core/limit-text.ts'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
 import {
   MODEL_3D_PRESETS,
@@ -209,7 +210,7 @@ export class ProviderModelSettingsStore {
       if (create && exists) throw withCode('model_id_taken', new Error('A model with this ID already exists'))
       if (!create && !exists) throw new Error('3D model not found')
       const others = (this.#models3D[provider] ?? []).filter(({ id }) => id !== model.id)
-      if (others.length >= MAX_3D_MODELS) throw new Error('Provide up to 2,000 models')
+      if (others.length >= MAX_3D_MODELS) throw new Error(`Provide up to ${countText(MAX_3D_MODELS)} models`)
       await this.#saveModels3D(provider, [...others, model], create ? model.id : undefined)
     })
   }

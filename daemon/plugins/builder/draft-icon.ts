@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { DRAFT_ICON_MAX_LENGTH, type DraftIconChange } from '#shared/plugins/builder/api.ts'
 import { isPluginIcon, PLUGIN_ICON_MEDIA_TYPES, type PluginIcon } from '#shared/plugins/plugin-icon.ts'
 import { PLUGIN_ICON_MAX_BYTES, PLUGIN_MANIFEST_PATH } from '#shared/plugins/plugin-package.ts'
@@ -43,7 +44,7 @@ async function addIconFile(
   { mediaType, data }: { mediaType: string; data: string },
 ): Promise<PluginIcon> {
   if (data.length > DRAFT_ICON_MAX_LENGTH || !/^[A-Za-z0-9+/]+={0,2}$/.test(data))
-    throw new Error('Choose a PNG, WebP, or static SVG plugin icon up to 1 MB')
+    throw new Error(`Choose a PNG, WebP, or static SVG plugin icon up to ${sizeText(PLUGIN_ICON_MAX_BYTES)}`)
   const bytes = Buffer.from(data, 'base64')
   if (bytes.toString('base64') !== data) throw new Error('Invalid plugin icon image')
   await validatePluginIconImage(bytes, mediaType)

@@ -1,6 +1,7 @@
 import { readFile, realpath } from 'node:fs/promises'
 import { join, sep } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { PLUGIN_MEDIA_ADAPTER_MAX_BYTES, type PluginMediaKind } from '#shared/plugins/manifest/index.ts'
 import type { MediaError } from '../../media/media-error.ts'
@@ -94,6 +95,7 @@ async function readAdapter(root: string, adapter: string): Promise<string> {
   const [folder, path] = await Promise.all([realpath(root), realpath(join(root, adapter))])
   if (!path.startsWith(folder + sep)) throw new Error(`${adapter} is outside the package`)
   const bytes = await readFile(path)
-  if (bytes.length > PLUGIN_MEDIA_ADAPTER_MAX_BYTES) throw new Error(`${adapter} is larger than 512 KB`)
+  if (bytes.length > PLUGIN_MEDIA_ADAPTER_MAX_BYTES)
+    throw new Error(`${adapter} is larger than ${sizeText(PLUGIN_MEDIA_ADAPTER_MAX_BYTES)}`)
   return bytes.toString()
 }

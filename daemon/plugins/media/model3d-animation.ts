@@ -1,3 +1,4 @@
+import { sizeText } from '#shared/core/limit-text.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { MAX_ANIMATION_ACTIONS } from '#shared/media/generation-config.ts'
 import type { ForwardAxis } from '#shared/media/model3d/model3d-catalog.ts'
@@ -20,6 +21,7 @@ import { modelData, type MediaProviderItem } from './provider-items.ts'
 
 /** All batches of one animation together. */
 const MAX_BATCH_BYTES = 200 * 1024 * 1024
+const MODEL_SIZE = sizeText(MAX_MODEL_BYTES)
 const MESHY_MAX_TRIANGLES = 300_000
 
 interface Animator {
@@ -63,7 +65,7 @@ export async function animateModel3D(
     const batches = await downloadBatches(needs.network, item, outputs, stopped)
     const merged = await mergeAnimationClips(batches)
     if (merged.length > MAX_MODEL_BYTES)
-      throw new Model3DGenerationError('Merged animation exceeds 100 MB', 413)
+      throw new Model3DGenerationError(`Merged animation exceeds ${MODEL_SIZE}`, 413)
     if ((await inspectModel3D(merged)).animations.length < actionIds.length)
       throw new Model3DGenerationError('The plugin returned fewer animation clips than requested')
     return model3DResult(merged, axis, requestIds.join(',') || undefined)
@@ -74,13 +76,13 @@ export async function animateModel3D(
 async function animationSource(processing: PluginProcessingModel3D, input: Model3DAnimationInput) {
   const { model, actionIds, heightMeters, forwardAxis } = input
   if (model.length === 0 || model.length > MAX_MODEL_BYTES)
-    throw new Model3DGenerationError('The source GLB must be between 1 byte and 100 MB', 413)
+    throw new Model3DGenerationError(`The source GLB must be between 1 byte and ${MODEL_SIZE}`, 413)
   const isChoice =
     actionIds.length >= 1 &&
     actionIds.length <= MAX_ANIMATION_ACTIONS &&
     new Set(actionIds).size === actionIds.length &&
     actionIds.every(isActionId)
-  if (!isChoice) throw refusal('Choose 1 to 30 different animations')
+  if (!isChoice) throw refusal(`Choose 1 to ${MAX_ANIMATION_ACTIONS} different animations`)
   if (heightMeters !== undefined && !(heightMeters > 0 && heightMeters <= 100))
     throw refusal('Character height must be between 0 and 100 meters')
   const { textured, triangles } = await inspectModel3D(model)
@@ -91,7 +93,7 @@ async function animationSource(processing: PluginProcessingModel3D, input: Model
   if (!animationSourceAxis) return { bytes: model, forwardAxis }
   const bytes = await modelFacingPositiveZ(model, forwardAxis)
   if (bytes.length > MAX_MODEL_BYTES)
-    throw new Model3DGenerationError('The normalized source GLB exceeds 100 MB', 413)
+    throw new Model3DGenerationError(`The normalized source GLB exceeds ${MODEL_SIZE}`, 413)
   return { bytes, forwardAxis: animationSourceAxis }
 }
 
@@ -111,7 +113,8 @@ async function downloadBatches(
   const batches: Buffer[] = []
   let left = MAX_BATCH_BYTES
   for (const output of outputs) {
-    if (left === 0) throw new Model3DGenerationError('Animation results exceed 200 MB', 413)
+    if (left === 0)
+      throw new Model3DGenerationError(`Animation results exceed ${sizeText(MAX_BATCH_BYTES)}`, 413)
     const maxBytes = Math.min(MAX_MODEL_BYTES, left)
     const batch = await downloadModel3D(network, item, output, { maxBytes, signal })
     left -= batch.length

@@ -1,4 +1,5 @@
 import { sniffImageType } from '#shared/core/image-type.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { definedOnly, isRecord } from '#shared/core/record.ts'
 import type { Model3DBalance, Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
 import { remeshPolycountFor } from '#shared/media/model3d/model3d-operations.ts'
@@ -181,7 +182,7 @@ function checkRequest(item: MediaProviderItem, model: Model3DCatalogEntry, reque
   if (source) {
     check(isGlb(source), 'The source must be a GLB model')
     if (source.length > MAX_MODEL_BYTES)
-      throw new Model3DGenerationError('The source GLB must be at most 100 MB', 413)
+      throw new Model3DGenerationError(`The source GLB must be at most ${sizeText(MAX_MODEL_BYTES)}`, 413)
   }
 }
 

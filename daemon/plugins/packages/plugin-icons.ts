@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { sniffImageType } from '#shared/core/image-type.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { PLUGIN_SCREENSHOT_MAX_BYTES } from '#shared/plugins/manifest/index.ts'
 import { isPluginIcon, PLUGIN_ICON_MEDIA_TYPES } from '#shared/plugins/plugin-icon.ts'
@@ -46,7 +47,7 @@ export async function readPluginScreenshot(root: string, path: string): Promise<
 /** Gives an SVG as a PNG, so that the window never draws it. */
 export async function validatePluginIconImage(bytes: Buffer, expectedType?: string): Promise<PluginImage> {
   if (bytes.length === 0 || bytes.length > PLUGIN_ICON_MAX_BYTES) {
-    throw new Error('Plugin icons must be between 1 byte and 1 MB')
+    throw new Error(`Plugin icons must be between 1 byte and ${sizeText(PLUGIN_ICON_MAX_BYTES)}`)
   }
   const mediaType = sniffImageType(bytes) ?? 'image/svg+xml'
   if (mediaType === 'image/jpeg' || (expectedType && mediaType !== expectedType)) {
@@ -71,7 +72,9 @@ async function validateRaster(bytes: Buffer): Promise<undefined> {
   const sharp = await loadSharp()
   const { width, height } = await sharp(bytes, { limitInputPixels: false }).metadata().catch(undecodable)
   if ([width, height].some((side) => side === 0 || side > PLUGIN_ICON_MAX_DIMENSION)) {
-    throw new Error('Plugin icons must be at most 2048 × 2048 pixels')
+    throw new Error(
+      `Plugin icons must be at most ${PLUGIN_ICON_MAX_DIMENSION} × ${PLUGIN_ICON_MAX_DIMENSION} pixels`,
+    )
   }
   await sharp(bytes).raw().toBuffer().catch(undecodable)
 }

@@ -64,14 +64,15 @@ function parse(bytes: Uint8Array) {
 }
 
 function checkSize(root: Element) {
+  const limit = `${PLUGIN_ICON_MAX_DIMENSION} × ${PLUGIN_ICON_MAX_DIMENSION}`
   const fits = (side: number) => side > 0 && side <= PLUGIN_ICON_MAX_DIMENSION
   const viewBox = (root.getAttribute('viewBox')?.match(/[^\s,]+/g) ?? []).map(Number)
   check(viewBox.length === 4 && viewBox.every(Number.isFinite))
-  check(viewBox.slice(2).every(fits), 'SVG icon viewBox must be at most 2048 × 2048 units')
+  check(viewBox.slice(2).every(fits), `SVG icon viewBox must be at most ${limit} units`)
   for (const length of [root.getAttribute('width'), root.getAttribute('height')]) {
     if (length === null) continue
     check(LENGTH.test(length))
-    check(fits(Number.parseFloat(length)), 'SVG icons must be at most 2048 × 2048 pixels')
+    check(fits(Number.parseFloat(length)), `SVG icons must be at most ${limit} pixels`)
   }
 }
 

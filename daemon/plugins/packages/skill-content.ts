@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { posix, resolve } from 'node:path'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { PLUGIN_SKILL_CONTENT_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { FileTooLargeError, NotAFileError, readFileBounded } from '../../core/files/bounded-read.ts'
 import { isInside } from '../../core/files/contained-path.ts'
@@ -14,7 +15,7 @@ export class PluginSkillContentError extends Error {
   readonly statusCode = 413
 
   constructor() {
-    super('Skill content is larger than 512 KB')
+    super(`Skill content is larger than ${sizeText(PLUGIN_SKILL_CONTENT_MAX_BYTES)}`)
   }
 }
 

@@ -1,3 +1,4 @@
+import { sizeText } from '#shared/core/limit-text.ts'
 import type { PluginFetchAnswer, PluginFetchRequest } from '#shared/plugins/pages/api.ts'
 import {
   PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES,
@@ -58,7 +59,8 @@ function allowedAddress(network: readonly string[], url: string) {
 }
 
 async function boundedText(response: Response) {
-  const tooLarge = () => new PluginPageFetchError('The answer is larger than 5 MB', 502)
+  const tooLarge = () =>
+    new PluginPageFetchError(`The answer is larger than ${sizeText(PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES)}`, 502)
   if (Number(response.headers.get('content-length')) > PLUGIN_UI_FETCH_RESPONSE_MAX_BYTES) {
     await response.body?.cancel()
     throw tooLarge()

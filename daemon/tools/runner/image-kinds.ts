@@ -6,6 +6,7 @@ import {
   IMAGE_SIZES,
 } from '#shared/core/contracts.ts'
 import { sniffImageType } from '#shared/core/image-type.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { definedOnly, isRecord, ownEntry } from '#shared/core/record.ts'
 import { BACKGROUND_IMAGE_MAX_BYTES } from '../../media/image/image-background.ts'
@@ -62,7 +63,7 @@ export async function removeBackground(
   { journal, signal }: Execution,
 ): Promise<RunContent> {
   if (!isPromptImage(image, IMAGE_MEDIA_TYPES) || image.data.length > MAX_BACKGROUND_BASE64_LENGTH)
-    refuse('Choose one PNG, JPEG or WebP image of at most 20 MB')
+    refuse(`Choose one PNG, JPEG or WebP image of at most ${sizeText(BACKGROUND_IMAGE_MAX_BYTES)}`)
   if (!isText(model?.provider) || !isText(model.id)) refuse('Choose a background removal model')
 
   const result = await generator.removeBackground(model, Buffer.from(image.data, 'base64'), signal, journal)

@@ -21,7 +21,7 @@ interface Playing {
 
 export function checkPlayers(players: Player[]) {
   if (!isWhole(players.length, ACT_TOGETHER_MIN_PLAYERS, ACT_TOGETHER_MAX_PLAYERS))
-    throw new Error('actTogether takes 2 to 4 players')
+    throw new Error(`actTogether takes ${ACT_TOGETHER_MIN_PLAYERS} to ${ACT_TOGETHER_MAX_PLAYERS} players`)
   if (new Set(players.map(({ sessionId }) => sessionId)).size < players.length) {
     throw new Error('Each actTogether player needs its own game session')
   }
@@ -29,13 +29,16 @@ export function checkPlayers(players: Player[]) {
 }
 
 export function checkSamples(moments: number[]) {
-  if (moments.length > ACT_TOGETHER_MAX_SAMPLES) throw new Error('actTogether takes at most 5 samples')
+  if (moments.length > ACT_TOGETHER_MAX_SAMPLES)
+    throw new Error(`actTogether takes at most ${ACT_TOGETHER_MAX_SAMPLES} samples`)
   if (
     !moments.every((moment, index) =>
       isWhole(moment, (moments[index - 1] ?? -1) + 1, ACT_TOGETHER_MAX_SAMPLE_MS),
     )
   ) {
-    throw new Error('actTogether samples are increasing whole milliseconds from 0 to 10000')
+    throw new Error(
+      `actTogether samples are increasing whole milliseconds from 0 to ${ACT_TOGETHER_MAX_SAMPLE_MS}`,
+    )
   }
 }
 

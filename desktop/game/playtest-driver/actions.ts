@@ -31,12 +31,14 @@ export async function act(session: PlaytestSession, actions: PlaytestAction[], s
 }
 
 export function checkActionCount({ length }: PlaytestAction[]) {
-  if (length < 1 || length > MAX_ACTIONS) throw new Error('Provide 1 to 20 playtest actions')
+  if (length < 1 || length > MAX_ACTIONS) throw new Error(`Provide 1 to ${MAX_ACTIONS} playtest actions`)
 }
 
 export function validateViewport({ width, height }: Viewport) {
   if (![width, height].every((edge) => isWhole(edge, MIN_VIEWPORT, MAX_VIEWPORT))) {
-    throw new Error('Playtest viewport dimensions must be integers between 240 and 4096')
+    throw new Error(
+      `Playtest viewport dimensions must be integers between ${MIN_VIEWPORT} and ${MAX_VIEWPORT}`,
+    )
   }
 }
 

@@ -1,3 +1,4 @@
+import { MAX_MEDIA_FRAMES } from '#shared/media/media-tools.ts'
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
@@ -59,7 +60,7 @@ addTexts({
       frameSelection: ['Frames', '帧'],
       frameModeAll: ['All', '全部'],
       frameModeSelected: ['Selected', '选择'],
-      frameModeAllHint: ['Every frame, up to 100', '所有帧，最多 100 帧'],
+      frameModeAllHint: [`Every frame, up to ${MAX_MEDIA_FRAMES}`, `所有帧，最多 ${MAX_MEDIA_FRAMES} 帧`],
       frameModeSelectedHint: ['Only those you pick', '仅所选的帧'],
       videoPreviewUnavailable: [
         'This video can’t be previewed, so all its frames are extracted.',

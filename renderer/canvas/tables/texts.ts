@@ -46,7 +46,7 @@ addTexts({
     exportCsv: ['Export CSV', '导出 CSV'],
     importCsv: ['Import CSV', '导入 CSV'],
     importCsvTitle: ['Replace the table with a CSV file', '用 CSV 文件替换表格内容'],
-    tooLarge: ['A CSV file can be at most 4 MiB.', 'CSV 文件不能超过 4 MiB。'],
+    tooLarge: ['A CSV file can be at most {{size}}.', 'CSV 文件不能超过 {{size}}。'],
     columnTitle: ['Title of column {{number}}', '第 {{number}} 列的标题'],
     columnType: ['Type of column {{number}}', '第 {{number}} 列的类型'],
     type: {

@@ -4,6 +4,7 @@ import { isResizableCanvasNodeType } from '#shared/canvas/canvas-node-layout.ts'
 import { importCanvasCsv } from '#shared/canvas/canvas-table/delimited-text.ts'
 import type { AssetCanvasNode, CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { CanvasTable } from '#shared/canvas/schemas/canvas-table-schema.ts'
+import { countText, sizeText } from '#shared/core/limit-text.ts'
 import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
 import { errorText } from '../../client/api-error.ts'
 import {
@@ -103,9 +104,12 @@ async function sortDropped(dropped: readonly PickedFile[], { askFolders }: Impor
 function checkLimits(loose: File[], folders: DroppedFolder[], nodeCount: number) {
   const files = folders.reduce((sum, folder) => sum + folder.files.length, 0)
   const bytes = folders.reduce((sum, folder) => sum + folder.bytes, 0)
-  if (files > FOLDER_IMPORT_MAX_FILES) throw new Error(t('assetCanvas.folderFileLimit'))
-  if (bytes > FOLDER_IMPORT_MAX_BYTES) throw new Error(t('assetCanvas.folderSizeLimit'))
-  if (loose.length > MAX_LOOSE_FILES) throw new Error(t('assetCanvas.importLimit'))
+  if (files > FOLDER_IMPORT_MAX_FILES)
+    throw new Error(t('assetCanvas.folderFileLimit', { files: countText(FOLDER_IMPORT_MAX_FILES) }))
+  if (bytes > FOLDER_IMPORT_MAX_BYTES)
+    throw new Error(t('assetCanvas.folderSizeLimit', { size: sizeText(FOLDER_IMPORT_MAX_BYTES) }))
+  if (loose.length > MAX_LOOSE_FILES)
+    throw new Error(t('assetCanvas.importLimit', { files: countText(MAX_LOOSE_FILES) }))
   if (nodeCount + loose.length + folders.length > MAX_ASSET_CANVAS_NODES)
     throw new Error(t('assetCanvas.nodeLimit'))
 }

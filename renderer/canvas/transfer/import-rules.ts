@@ -1,4 +1,5 @@
 import { MAX_CANVAS_TITLE_LENGTH } from '#shared/canvas/canvas-limits.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { fileExtension, mediaFileInfo } from '#shared/media/media-files.ts'
 import { t } from '../../i18n/translate.ts'
 import type { PickedFile } from '../../widgets/composer/attachments/attachment-drafts.ts'
@@ -70,7 +71,8 @@ export function importTitle({ name }: Pick<File, 'name'>): string {
 /** For the slots of an image or 3D node. Throws a sentence for the person. */
 export function checkReferenceImageUpload(file: File): File {
   if (!REFERENCE_IMAGE_TYPES.includes(file.type)) throw new Error(t('assetCanvas.referenceTypes'))
-  if (file.size > MAX_REFERENCE_BYTES) throw new Error(t('assetCanvas.referenceSize'))
+  if (file.size > MAX_REFERENCE_BYTES)
+    throw new Error(t('assetCanvas.referenceSize', { size: sizeText(MAX_REFERENCE_BYTES) }))
   return file
 }
 
@@ -78,6 +80,7 @@ export function checkReferenceImageUpload(file: File): File {
 export function checkReferenceImageFile(file: File): { file: File; mediaType: string } {
   const mediaType = mediaFileInfo(file.name)?.contentType ?? ''
   if (!REFERENCE_IMAGE_TYPES.includes(mediaType)) throw new Error(t('videoPrompt.imageTypes'))
-  if (file.size > MAX_VIDEO_REFERENCE_BYTES) throw new Error(t('videoPrompt.imageSize'))
+  if (file.size > MAX_VIDEO_REFERENCE_BYTES)
+    throw new Error(t('assetCanvas.referenceSize', { size: sizeText(MAX_VIDEO_REFERENCE_BYTES) }))
   return { file, mediaType }
 }

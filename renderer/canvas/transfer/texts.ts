@@ -8,8 +8,8 @@ addTexts({
   assetCanvas: {
     documentCreateFailed: ['Couldn’t create the document.', '无法创建文档。'],
     folderFileLimit: [
-      'Import folders with at most 5,000 files at a time.',
-      '一次导入的文件夹最多包含 5,000 个文件。',
+      'Import folders with at most {{files}} files at a time.',
+      '一次导入的文件夹最多包含 {{files}} 个文件。',
     ],
     folderImportFiles: [
       '{{name}} holds {{count}} files ({{size}}).',
@@ -26,12 +26,15 @@ addTexts({
     folderImportOneFile: ['{{name}} holds one file ({{size}}).', '{{name}} 包含 1 个文件（{{size}}）。'],
     folderImportTitle_one: ['Import this folder?', '导入此文件夹？'],
     folderImportTitle_other: ['Import {{count}} folders?', '导入 {{count}} 个文件夹？'],
-    folderSizeLimit: ['Import folders of at most 2 GB at a time.', '一次导入的文件夹总大小不能超过 2 GB。'],
+    folderSizeLimit: [
+      'Import folders of at most {{size}} at a time.',
+      '一次导入的文件夹总大小不能超过 {{size}}。',
+    ],
     importFilesSeparately: ['Import files separately', '分别导入文件'],
     importFolder_one: ['Import folder', '导入文件夹'],
     importFolder_other: ['Import folders', '导入文件夹'],
-    importLimit: ['Import at most 1,000 files at a time.', '一次最多导入 1,000 个文件。'],
-    referenceSize: ['A reference image can be at most 10 MB.', '参考图不能超过 10 MB。'],
+    importLimit: ['Import at most {{files}} files at a time.', '一次最多导入 {{files}} 个文件。'],
+    referenceSize: ['A reference image can be at most {{size}}.', '参考图不能超过 {{size}}。'],
     referenceTypes: ['Use PNG, JPEG, or WebP reference images.', '请使用 PNG、JPEG 或 WebP 格式的参考图。'],
     tableCreateFailed: ['Couldn’t create the table.', '无法创建表格。'],
     textTooLarge: ['A text file can be at most 1 MB.', '文本文件不能超过 1 MB。'],
@@ -56,7 +59,6 @@ addTexts({
   },
   tableNode: {},
   videoPrompt: {
-    imageSize: ['A reference image can be at most 30 MB.', '参考图不能超过 30 MB。'],
     imageTypes: [
       'Reference images must be PNG, JPEG or WebP files.',
       '参考图必须是 PNG、JPEG 或 WebP 文件。',

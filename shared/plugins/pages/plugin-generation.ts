@@ -4,6 +4,7 @@ import {
   IMAGE_OUTPUT_COUNTS,
   IMAGE_RESOLUTIONS,
 } from '#shared/core/contracts.ts'
+import { countText } from '#shared/core/limit-text.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { asRecord, definedOnly, isRecord } from '#shared/core/record.ts'
 import { AUDIO_KINDS, type AudioKind } from '#shared/media/audio/audio-kinds.ts'
@@ -112,14 +113,14 @@ function readImageOptions(options: Record<string, unknown>): ImageOptions {
     ...others
   } = options
   refuseOthers('image', others)
-  check(areParams(params), 'params is an object of at most 16 text, number or true/false values')
+  check(areParams(params), `params is an object of at most ${MAX_PARAMS} text, number or true/false values`)
   checkOneOf('resolution', resolution, IMAGE_RESOLUTIONS)
   checkOneOf('aspectRatio', aspectRatio, IMAGE_ASPECT_RATIOS)
   checkOneOf('outputs', outputs, IMAGE_OUTPUT_COUNTS)
   checkFlag('transparentBackground', transparentBackground)
   check(
     Array.isArray(images) && images.length <= IMAGE_MAX_REFERENCE_IMAGES,
-    'images is a list of at most 16',
+    `images is a list of at most ${IMAGE_MAX_REFERENCE_IMAGES}`,
   )
   const references = images.map(readImage)
   // Generation takes references and several outputs only at a size that the model offers.
@@ -142,7 +143,7 @@ function readImage(value: unknown) {
   check(isOneOf(IMAGE_TYPES, type), "an image's type is image/png, image/jpeg or image/webp")
   check(
     typeof data === 'string' && data.length <= PLUGIN_GENERATION_LIMITS.imageChars && BASE64.test(data),
-    "an image's data is base64 of at most 7,000,000 characters",
+    `an image's data is base64 of at most ${countText(PLUGIN_GENERATION_LIMITS.imageChars)} characters`,
   )
   return { data, type }
 }

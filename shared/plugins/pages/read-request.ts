@@ -1,6 +1,6 @@
 import { boundedJson } from '#shared/core/bounded-json.ts'
 import { isBrowserUrl } from '#shared/core/browser-url.ts'
-import { sizeText } from '#shared/core/limit-text.ts'
+import { countText, sizeText } from '#shared/core/limit-text.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { AUDIO_KINDS } from '#shared/media/audio/audio-kinds.ts'
@@ -91,7 +91,7 @@ const PARAMETER_CHECKS: Record<PluginUiMethod, (params: Params, method: string) 
     check(isString(text, 20_000), "composer.fill's text is at most 20,000 characters")
     check(
       Array.isArray(attachments) && attachments.length <= PLUGIN_UI_COMPOSER_ATTACHMENTS_MAX,
-      "composer.fill's attachments are a list of at most 10 files",
+      `composer.fill's attachments are a list of at most ${PLUGIN_UI_COMPOSER_ATTACHMENTS_MAX} files`,
     )
     for (const attachment of attachments) checkAttachment(asRecord(attachment))
     check(text !== '' || attachments.length > 0, 'composer.fill needs text, attachments, or both')
@@ -128,7 +128,7 @@ const PARAMETER_CHECKS: Record<PluginUiMethod, (params: Params, method: string) 
   'history.list'({ limit = 1 }) {
     check(
       typeof limit === 'number' && Number.isInteger(limit) && limit >= 1 && limit <= PLUGIN_UI_HISTORY_MAX,
-      "history.list's limit is a whole number from 1 to 100",
+      `history.list's limit is a whole number from 1 to ${PLUGIN_UI_HISTORY_MAX}`,
     )
   },
   'usage.get': noParameters,
@@ -154,9 +154,12 @@ const PARAMETER_CHECKS: Record<PluginUiMethod, (params: Params, method: string) 
     if (label === undefined && text === undefined) return
     check(
       isText(label, PLUGIN_UI_CONTEXT_LABEL_MAX),
-      'context.set needs a label of at most 120 characters, or nothing to clear it',
+      `context.set needs a label of at most ${PLUGIN_UI_CONTEXT_LABEL_MAX} characters, or nothing to clear it`,
     )
-    check(isText(text, PLUGIN_UI_CONTEXT_TEXT_MAX), 'context.set needs text of at most 8,000 characters')
+    check(
+      isText(text, PLUGIN_UI_CONTEXT_TEXT_MAX),
+      `context.set needs text of at most ${countText(PLUGIN_UI_CONTEXT_TEXT_MAX)} characters`,
+    )
   },
   'models.list': noParameters,
   'models.complete'({ messages, call }, method) {
@@ -238,7 +241,7 @@ function checkAddedAsset({ data, name, prompt = '' }: Params, method: string) {
   )
   check(
     isString(prompt, PLUGIN_UI_LIBRARY_PROMPT_MAX),
-    `${method}'s prompt is text of at most 1,000 characters`,
+    `${method}'s prompt is text of at most ${countText(PLUGIN_UI_LIBRARY_PROMPT_MAX)} characters`,
   )
 }
 

@@ -1,3 +1,4 @@
+import { sizeText } from '#shared/core/limit-text.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { Model3DGenerationError } from '../../media-error.ts'
@@ -85,7 +86,10 @@ function referenceFiles({ images }: Model3DGenerationInput): FormFile[] {
     const bytes = Buffer.from(data, 'base64')
     total += bytes.length
     if (bytes.length === 0 || total > MAX_REFERENCE_BYTES)
-      throw new Model3DGenerationError('Hyper3D references must total at most 20 MB', 413)
+      throw new Model3DGenerationError(
+        `Hyper3D references must total at most ${sizeText(MAX_REFERENCE_BYTES)}`,
+        413,
+      )
     return { bytes, mediaType, name: `reference-${index}.${extension}` }
   })
 }

@@ -1,3 +1,4 @@
+import { sizeText } from '#shared/core/limit-text.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord, ownEntry } from '#shared/core/record.ts'
 import { VENDOR_API_ORIGINS } from '#shared/media/vendors.ts'
@@ -88,7 +89,7 @@ export async function uploadImage(
   const extension = ownEntry(REFERENCE_EXTENSIONS, mediaType)
   const bytes = Buffer.from(data, 'base64')
   if (!extension || bytes.length === 0 || bytes.length > MAX_REFERENCE_BYTES)
-    throw refused('Tripo references must be PNG or JPEG images up to 20 MB')
+    throw refused(`Tripo references must be PNG or JPEG images up to ${sizeText(MAX_REFERENCE_BYTES)}`)
   return upload(run, stage, { bytes, mediaType, name: `reference.${extension}` })
 }
 

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { lstatSync, opendirSync } from 'node:fs'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import type { PluginDraftFile } from '#shared/plugins/builder/draft.ts'
 import { PLUGIN_ARCHIVE_MAX_BYTES, PLUGIN_ARCHIVE_MAX_ENTRIES } from '#shared/plugins/plugin-package.ts'
 import type { PackageFiles } from '../../packages/read-package.ts'
@@ -45,7 +46,7 @@ export function validatePluginBundle(root: string): number {
       if (entry.isDirectory()) check(path, depth + 1)
       else if (!entry.isFile()) throw new Error('Plugin directories may contain only files and directories')
       else if ((bytes += lstatSync(path).size) > PLUGIN_ARCHIVE_MAX_BYTES)
-        throw new Error('Plugin is larger than 50 MB')
+        throw new Error(`Plugin is larger than ${sizeText(PLUGIN_ARCHIVE_MAX_BYTES)}`)
     }
   }
 }

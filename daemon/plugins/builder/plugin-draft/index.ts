@@ -1,6 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, resolve } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import type { PluginDraftFile, DraftPluginSummary, DraftUpdate } from '#shared/plugins/builder/draft.ts'
 import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import {
@@ -106,7 +107,7 @@ export async function readPluginDraftFile(root: string, requested: string) {
   const bytes = await readFileBounded(path, PLUGIN_SKILL_CONTENT_MAX_BYTES).catch((cause: unknown) => {
     const isFolder = (cause as NodeJS.ErrnoException).code === 'EISDIR'
     if (!isFolder && !(cause instanceof FileTooLargeError || cause instanceof NotAFileError)) throw cause
-    throw new Error('Preview supports files up to 512 KB', { cause })
+    throw new Error(`Preview supports files up to ${sizeText(PLUGIN_SKILL_CONTENT_MAX_BYTES)}`, { cause })
   })
   if (bytes.includes(0)) throw new Error('This file cannot be previewed as text')
   return { path: requested, content: bytes.toString() }

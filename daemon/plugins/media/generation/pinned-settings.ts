@@ -43,7 +43,7 @@ export async function pinnedSettings(
       }),
     )
     if (Buffer.byteLength(JSON.stringify(settings)) > PLUGIN_JSON_MAX_BYTES)
-      throw new Failure(`Combined ${kind} settings must be at most 256 KiB`, 400)
+      throw new Failure(`Combined ${kind} settings must be at most ${PLUGIN_JSON_MAX_BYTES / 1024} KiB`, 400)
     return settings
   }
 }

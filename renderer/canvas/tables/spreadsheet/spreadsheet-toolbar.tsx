@@ -1,6 +1,7 @@
 import { useRef } from 'react'
 import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS } from '#shared/canvas/canvas-limits.ts'
 import { importCanvasCsv, serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { saveBlob } from '../../../client/downloads.ts'
 import { t } from '../../../i18n/translate.ts'
 import {
@@ -38,7 +39,8 @@ export function SpreadsheetToolbar({ edits, onAddRow, onAddColumn }: Spreadsheet
     saveBlob(file, `${table.title || 'table'}.csv`)
   }
   const importCsv = async (file: File) => {
-    if (file.size > MAX_CSV_BYTES) return edits.fail(t('tableNode.tooLarge'))
+    if (file.size > MAX_CSV_BYTES)
+      return edits.fail(t('tableNode.tooLarge', { size: sizeText(MAX_CSV_BYTES) }))
     const text = await readTextFile(file)
     edits.apply((current) => importCanvasCsv(current, text))
   }

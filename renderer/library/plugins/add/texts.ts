@@ -1,4 +1,8 @@
+import { sizeText } from '#shared/core/limit-text.ts'
+import { PLUGIN_ARCHIVE_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { addTexts } from '../../../i18n/dictionaries.ts'
+
+const PACKAGE = sizeText(PLUGIN_ARCHIVE_MAX_BYTES)
 
 addTexts({
   pluginAdd: {
@@ -29,7 +33,7 @@ addTexts({
     packageFile: ['Or a package file', '或插件包文件'],
     chooseFile: ['Choose a file…', '选择文件…'],
     noFile: ['No file chosen (.tgz)', '未选择文件（.tgz）'],
-    tooLarge: ['A package file can be up to 50 MB.', '插件包文件不能超过 50 MB。'],
+    tooLarge: [`A package file can be up to ${PACKAGE}.`, `插件包文件不能超过 ${PACKAGE}。`],
     needsAppUpdate: ['This plugin needs a newer Brivalto.', '此插件需要更新版本的 Brivalto。'],
     needsUnreleasedApp: [
       'This plugin needs a version of Brivalto that isn’t out yet.',

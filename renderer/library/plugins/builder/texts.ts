@@ -1,4 +1,8 @@
+import { sizeText } from '#shared/core/limit-text.ts'
+import { PLUGIN_ICON_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { addTexts } from '../../../i18n/dictionaries.ts'
+
+const ICON = sizeText(PLUGIN_ICON_MAX_BYTES)
 
 addTexts({
   plugins: {
@@ -126,10 +130,10 @@ addTexts({
     source: ['Pictures', '图片'],
     upload: ['Upload', '上传'],
     imageInput: ['Upload an icon', '上传图标'],
-    fileHelp: ['A square PNG, WebP or SVG of up to 1 MB.', '不超过 1 MB 的正方形 PNG、WebP 或 SVG。'],
+    fileHelp: [`A square PNG, WebP or SVG of up to ${ICON}.`, `不超过 ${ICON} 的正方形 PNG、WebP 或 SVG。`],
     invalidFile: [
-      'Choose a PNG, WebP or SVG picture of up to 1 MB.',
-      '请选择不超过 1 MB 的 PNG、WebP 或 SVG 图片。',
+      `Choose a PNG, WebP or SVG picture of up to ${ICON}.`,
+      `请选择不超过 ${ICON} 的 PNG、WebP 或 SVG 图片。`,
     ],
     readFailed: ['The picture couldn’t be read.', '无法读取该图片。'],
     useDefault: ['Use no picture', '不使用图片'],

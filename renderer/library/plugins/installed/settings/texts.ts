@@ -1,8 +1,12 @@
+import { sizeText } from '#shared/core/limit-text.ts'
+import { PLUGIN_JSON_MAX_BYTES } from '#shared/plugins/plugin-json.ts'
 import { addTexts } from '../../../../i18n/dictionaries.ts'
+
+const JSON_SIZE = sizeText(PLUGIN_JSON_MAX_BYTES)
 
 addTexts({
   pluginControls: {
-    invalidJson: ['Use a JSON object of at most 256 KiB.', '请使用不超过 256 KiB 的 JSON 对象。'],
+    invalidJson: [`Use a JSON object of at most ${JSON_SIZE}.`, `请使用不超过 ${JSON_SIZE} 的 JSON 对象。`],
     importJson: ['Import a JSON file', '导入 JSON 文件'],
     importJsonFor: ['Import a JSON file for {{field}}', '为{{field}}导入 JSON 文件'],
     fieldHelp: ['Help', '帮助'],
