@@ -48,7 +48,10 @@ interface Needs {
   invalidateSessions: () => void
   log: FastifyBaseLogger
   projects: ProjectManager
-  media: Pick<MediaServices, 'images' | 'videos' | 'models3D' | 'audio' | 'requests' | 'inputs'>
+  media: Pick<
+    MediaServices,
+    'images' | 'videos' | 'models3D' | 'audio' | 'requests' | 'inputs' | 'cloudModels'
+  >
   /** The kinds of media that the agent may not generate, unless a project says otherwise. */
   mediaGenerationOff: () => readonly MediaModelUsage[]
   mediaMigrations: MovedSelections
@@ -113,6 +116,7 @@ export function createToolServices(needs: Needs) {
     imageHook: needs.plugins.beforeImage,
     mediaMigrations: needs.mediaMigrations,
     model3DRecovery: needs.model3DRecovery,
+    cloud: needs.media.cloudModels,
     log,
   })
 

@@ -1,14 +1,16 @@
 import { rm } from 'node:fs/promises'
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { registerProjectAsset } from '../../daemon/projects/asset-registry/index.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
-import { node } from '../support/canvas/canvas-boards.ts'
+import { libraryRef, node } from '../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../support/canvas/canvas-store.ts'
 import { connectModel } from '../support/connected-model.ts'
 import { startMediaAgent } from '../support/media/media-agent.ts'
-import { startMediaProviders } from '../support/media/media-providers.ts'
+import { startMediaProviders, testPicture } from '../support/media/media-providers.ts'
 import { fill, smallDisk } from '../support/small-disk.ts'
-import { startTestService } from '../support/test-service.ts'
+import { startTestService, type TestService } from '../support/test-service.ts'
 
 const NODE = '/projects/:projectId/canvas/boards/:boardId/nodes/:nodeId'
 const STATUS = 'GET /v1/videos/job-1'
@@ -73,7 +75,9 @@ test('what a full disk refuses is there once it has room, paid once', async ({ s
 async function startBoard(dataDirectory?: string) {
   const vendor = await startMediaProviders()
   const service = await startTestService({ dataDirectory })
-  const { project } = await startMediaAgent(service)
+  const { project, write } = await startMediaAgent(service)
+  await write('fox.png', await testPicture())
+  const asset = await registerProjectAsset(project.workspacePath, { name: 'fox.png', path: 'fox.png' })
   const { id: provider } = await service.ask<{ id: string }>(
     '/settings/models/providers/custom',
     vendor.customProvider,
@@ -82,17 +86,25 @@ async function startBoard(dataDirectory?: string) {
     prompt: 'A fox runs',
     model: { provider, id: 'openrouter-videos' },
     params: { resolution: '720p', aspectRatio: '16:9', duration: 6 },
+    references: [libraryRef(asset.id)],
   })
   const picture = node('picture', 'image', { prompt: 'A fox', model: { provider, id: 'openai-images' } })
   await canvasFolder(project.workspacePath).writeBoard([film, picture])
   const params = { projectId: project.id, boardId: 'main', nodeId: 'film' }
-  const generate = async (nodeId: string) => {
-    await service.call(`POST ${NODE}/generate`, { params: { ...params, nodeId } })
-    const jobs = () => service.call('GET /projects/:projectId/canvas/jobs', { params })
-    await expect.poll(async () => (await jobs())[0]!.status).not.toBe('running')
+  const start = (nodeId: string, { call }: TestService = service) =>
+    call(`POST ${NODE}/generate`, { params: { ...params, nodeId } })
+  /** The last job, once it has ended. */
+  const ended = async ({ call }: TestService = service) => {
+    const jobs = () => call('GET /projects/:projectId/canvas/jobs', { params })
+    await expect.poll(async () => (await jobs())[0]!.status, { timeout: 15_000 }).not.toBe('running')
     return (await jobs())[0]!
   }
-  return { vendor, service, params, generate }
+  const generate = async (nodeId: string, from = service) => {
+    await start(nodeId, from)
+    return ended(from)
+  }
+  const restart = () => startTestService({ dataDirectory: service.dataDirectory })
+  return { vendor, service, project, provider, start, ended, generate, restart }
 }
 
 test.each([
@@ -112,16 +124,37 @@ test.each([
 test.each(['killed', 'closed'] as const)(
   'a film that is ordered when the application is $0 arrives after the next start, paid once',
   async (end) => {
-    const { vendor, service, params } = await startBoard()
+    const { vendor, service, project, start, ended, restart } = await startBoard()
     const asked = Promise.withResolvers<void>()
     vendor.answer(STATUS, () => asked.resolve())
-    await service.call(`POST ${NODE}/generate`, { params })
+    await start('film')
     await asked.promise
     await (end === 'killed' ? service.kill() : service.stop())
+    await rm(join(project.workspacePath, 'fox.png')) // the film's reference
 
-    const restarted = await startTestService({ dataDirectory: service.dataDirectory })
-    const jobs = () => restarted.call('GET /projects/:projectId/canvas/jobs', { params })
-    await expect.poll(async () => (await jobs()).map(({ status }) => status)).toEqual(['succeeded'])
+    expect(await ended(await restart())).toMatchObject({ status: 'succeeded' })
     expect(vendor.paid()).toHaveLength(1)
   },
 )
+
+test('an order that waits for its provider goes on once that is back', async () => {
+  const { vendor, service, provider, start, ended, generate, restart } = await startBoard()
+  const asked = Promise.withResolvers<void>()
+  vendor.answer(STATUS, () => asked.resolve())
+  await start('film')
+  await asked.promise
+  const providerOn = (from: TestService, enabled: boolean) =>
+    from.call('PATCH /settings/models/providers/:providerId/enabled', {
+      params: { providerId: provider },
+      body: { enabled },
+    })
+  await providerOn(service, false)
+  await service.stop()
+
+  const restarted = await restart()
+  expect((await ended(restarted)).error).toContain('What was ordered earlier is kept')
+  expect((await generate('film', restarted)).error).toContain('What was ordered earlier is kept')
+  await providerOn(restarted, true)
+  expect(await generate('film', restarted)).toMatchObject({ status: 'succeeded' })
+  expect(vendor.paid()).toHaveLength(1)
+})

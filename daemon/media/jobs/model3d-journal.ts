@@ -23,6 +23,9 @@ type Stages = Record<string, Stage>
 /** The stages stand beside `version`, so that an older release still finds its paid receipts after a downgrade. */
 type Model3DTaskRecord = { version?: 1 } & Stages
 
+/** A task can't be followed with what the connection is now, but with what it was. */
+export class OtherConnectionError extends Model3DGenerationError {}
+
 export interface Model3DJournal {
   /**
    * The credentials of a paid stage; `create` sends its request only when the stage has no record.
@@ -78,8 +81,10 @@ export async function model3DJournal(
 }
 
 function confirmedCredentials(recorded: Stage, fingerprint: string): TaskCredentials {
-  if (recorded.fingerprint !== fingerprint)
-    throw new Model3DGenerationError(`Provider connection or input changed. ${CHECK_DASHBOARD}`, 409)
+  if (recorded.fingerprint !== fingerprint) {
+    const Failure = recorded.credentials ? OtherConnectionError : Model3DGenerationError
+    throw new Failure(`Provider connection or input changed. ${CHECK_DASHBOARD}`, 409)
+  }
   if (!recorded.credentials)
     throw new Model3DGenerationError(`Submission could not be confirmed. ${CHECK_DASHBOARD}`, 409)
   return recorded.credentials

@@ -14,7 +14,7 @@ import { entryStatus } from '../../core/files/real-folder.ts'
 import type { ToolMediaReader } from '../../media/files/project-media.ts'
 import type { GenerationInputs } from '../../media/generation-inputs.ts'
 import { GenerationShutdown, mediaTaskJournal } from '../../media/jobs/media-task-journal/index.ts'
-import { model3DJournal } from '../../media/jobs/model3d-journal.ts'
+import { model3DJournal, OtherConnectionError } from '../../media/jobs/model3d-journal.ts'
 import { MediaError, ToolRunError } from '../../media/media-error.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
 import { isUnfetched } from '../../media/requests/paid-task.ts'
@@ -51,6 +51,8 @@ export interface ToolRunnerNeeds {
   imageHook: (request: ToolRequest, projectId: string) => Promise<ToolRequest>
   mediaMigrations: MovedSelections
   model3DRecovery: Model3DRecovery
+  /** After a start, the account's session arrives later than the orders that need it. */
+  cloud: { signedIn(signal?: AbortSignal): Promise<void> }
 }
 
 /** Maps a saved choice of a built-in vendor to the plugin that the vendor has moved to. */
@@ -132,16 +134,23 @@ export class ToolRunner {
     const found = await this.#orders.read(recoveryId)
     if (found?.run && (await this.#hasFiles(found.run))) return found.run
     const stored = found?.run ? undefined : found
-    const order = { ...stored, toolId, projectId, request: prepared }
-    if (!stored && keepsTask(toolId, prepared)) await this.#orders.write(recoveryId, order)
+    const order: Order = { ...stored, toolId, projectId, request: prepared }
     try {
-      return await this.#runLogged(attempt, prepared, recoveryId, (run) =>
-        this.#orders.write(recoveryId, {
-          ...order,
-          request: run.missing ? prepared : { prompt: prepared.prompt },
-          run,
-        }),
-      )
+      if (!stored && keepsTask(toolId, prepared)) {
+        const files = projectFiles(this.#needs.media, projectId)
+        order.inputs = await this.#orders.keepInputs(recoveryId, prepared, files)
+        await this.#orders.write(recoveryId, order)
+      }
+      return await this.#runLogged(attempt, prepared, recoveryId, {
+        isTakenUp: stored !== undefined,
+        input: (path) => this.#orders.input(recoveryId, order, path),
+        keep: (run) =>
+          this.#orders.write(recoveryId, {
+            ...order,
+            request: run.missing ? prepared : { prompt: prepared.prompt },
+            run,
+          }),
+      })
     } catch (error) {
       if (error instanceof UnstoredResultError && !(await this.#hasTask(order, recoveryId)))
         this.#unstored.set(recoveryId, { order, content: error.content })
@@ -253,8 +262,8 @@ export class ToolRunner {
     return (await entryStatus(join(this.#folder, 'media-tasks', `${recoveryId}.json`))) !== undefined
   }
 
-  async #runLogged(attempt: Attempt, request: ToolRequest, recoveryId: string, stored?: RunStored) {
-    const run = await this.#execute(attempt, request, recoveryId, stored)
+  async #runLogged(attempt: Attempt, request: ToolRequest, recoveryId: string, order?: KeptOrder) {
+    const run = await this.#execute(attempt, request, recoveryId, order)
       .catch(asRunError)
       .catch(this.#failed(attempt))
     this.#log({ ...attempt, model: run.model }, 'succeeded')
@@ -265,17 +274,28 @@ export class ToolRunner {
     { toolId, projectId, signal }: Attempt,
     request: ToolRequest,
     recoveryId: string,
-    stored: RunStored = async () => {},
+    order?: KeptOrder,
   ) {
     requireTool(toolId)
     const unexpected = Object.keys(request).find((key) => !isOneOf(REQUEST_KEYS[toolId], key))
     if (unexpected !== undefined) refuse(`Unexpected ${unexpected} option`)
     const journal = mediaTaskJournal(join(this.#folder, 'media-tasks'), recoveryId)
-    const execution = { recoveryId, journal, signal, projectFile: projectFiles(this.#needs.media, projectId) }
+    const inProject = projectFiles(this.#needs.media, projectId)
+    const execution: Execution = {
+      recoveryId,
+      journal,
+      signal,
+      projectFile: async (path) => order?.input(path) ?? inProject(path),
+    }
 
     signal?.throwIfAborted()
+    if (order?.isTakenUp && selectedModel(toolId, request)?.provider.startsWith('cloud-'))
+      await this.#needs.cloud.signedIn(signal)
     const generate = () =>
       this.#generate(toolId, request, execution).catch(async (error: unknown) => {
+        const isReached = journal.hasBegun || execution.hasStage
+        if (order?.isTakenUp && !signal?.aborted && (!isReached || error instanceof OtherConnectionError))
+          throw new WaitingOrderError(error)
         if (!(error instanceof PartialRunError)) throw error
         signal?.throwIfAborted()
         throw this.keptFailure(await this.#runs.add(toolId, error.arrived), error.cause)
@@ -288,7 +308,7 @@ export class ToolRunner {
     })
     this.#unstored.delete(recoveryId)
     try {
-      await stored(run)
+      await order?.keep(run)
       if (toolId !== 'generate-image' && toolId !== 'remove-image-background') await journal.clear()
     } catch {
       // The receipt stays, and only takes up space.
@@ -317,9 +337,15 @@ export class ToolRunner {
   async #model3DExecution(execution: Execution): Promise<Model3DExecution> {
     const { models3D, model3DRecovery } = this.#needs
     const { recoveryId } = execution
+    const stages = await model3DJournal(join(this.#folder, 'model3d-tasks'), recoveryId)
     return {
       ...execution,
-      stages: await model3DJournal(join(this.#folder, 'model3d-tasks'), recoveryId),
+      stages: {
+        submitted(...stage) {
+          execution.hasStage = true
+          return stages.submitted(...stage)
+        },
+      },
       generatorFor: async (model, operation) =>
         (await model3DRecovery.forTask(model, operation, recoveryId)) ?? models3D,
     }
@@ -356,18 +382,41 @@ export class ToolRunner {
   }
 }
 
-type RunStored = (run: ToolRun) => Promise<void>
+/** The order that a run belongs to. */
+interface KeptOrder {
+  /** An earlier run began it. */
+  isTakenUp: boolean
+  /** A file of the project as it was when the order began. */
+  input: (path: string) => ReturnType<OrderStore['input']>
+  keep: (run: ToolRun) => Promise<void>
+}
 
 /** Whether the vendor may have a task to take up. Other requests are answered with the result itself, or never. */
 function keepsTask(toolId: ToolId, request: ToolRequest) {
   const provider = selectedModel(toolId, request)?.provider ?? ''
   const hasTask = toolId === 'generate-video' || toolId === 'image-to-3d' || toolId === 'animate-3d'
-  return provider.startsWith('plugin.') || (hasTask && !provider.startsWith('cloud-'))
+  return provider.startsWith('plugin.') || hasTask
 }
 
-/** The result still comes, or waits at the vendor for room on the disk. */
+/** The result still comes, or waits at the vendor for room on the disk or for its key. */
 function goesOn(error: unknown, signal: AbortSignal | undefined) {
-  return signal?.reason instanceof GenerationShutdown || error instanceof UnstoredResultError
+  return (
+    signal?.reason instanceof GenerationShutdown ||
+    error instanceof UnstoredResultError ||
+    error instanceof WaitingOrderError
+  )
+}
+
+/** An order couldn't be taken up, such as with its provider off or its key changed: its vendor was never asked. */
+class WaitingOrderError extends ToolRunError {
+  constructor(cause: unknown) {
+    const sentence =
+      "What was ordered earlier is kept, but can't go on. Mend what is named below and generate it again: it isn't paid for twice. To order anew instead, change a setting."
+    super(`${sentence}\n${errorMessage(cause)}`, cause instanceof MediaError ? cause.statusCode : 500, {
+      cause,
+    })
+    withCode('order_waits', this)
+  }
 }
 
 class UnstoredResultError extends ToolRunError {

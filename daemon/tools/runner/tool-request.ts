@@ -92,6 +92,13 @@ export interface Execution {
   signal: AbortSignal | undefined
   /** Resolves a path of the request in the run's project. */
   projectFile: (path: string) => ReturnType<ToolMediaReader>
+  /** Set once a built-in 3D client asks for a stage's task. */
+  hasStage?: boolean
+}
+
+/** The project's files that a request names. */
+export function requestPaths({ references = [], sourcePath, path }: ToolRequest): string[] {
+  return [...references.map((reference) => reference.path), sourcePath, path].filter((each) => isText(each))
 }
 
 export function selectedModel(toolId: ToolId, request: ToolRequest): ModelRef | undefined {

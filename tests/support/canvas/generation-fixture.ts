@@ -96,6 +96,7 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
     mediaMigrations,
     imageHook: async (request) => request,
     model3DRecovery: { forTask: async () => undefined },
+    cloud: { signedIn: async () => {} },
     ...hooks,
   })
   await runner.load()

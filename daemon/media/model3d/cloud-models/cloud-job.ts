@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { submittedOnce } from '../../jobs/submitted-once.ts'
 import { MediaError, Model3DGenerationError } from '../../media-error.ts'
 import { POLL_INTERVAL_MS, withTaskSentence } from '../../requests/paid-task.ts'
 import type { GeneratedModel3D, Model3DGenerationInput } from '../model3d.ts'
@@ -29,10 +30,16 @@ export async function runCloudJob(
     cancelled?.throwIfAborted()
     const message = errorMessage(cause)
     const status = cause instanceof MediaError ? cause.statusCode : 502
-    throw new Model3DGenerationError(jobId ? withTaskSentence(message, jobId) : message, status, { cause })
+    const told = jobId ? withTaskSentence(message, jobId) : message
+    const failure = new Model3DGenerationError(told, status, { cause })
+    if (jobId) failure.isUnfetched = true
+    throw failure
   }
 
-  let job = await submit(needs, input, signal).catch(giveUp())
+  const send = (_request: unknown, sending: AbortSignal) =>
+    submit(needs, input, AbortSignal.any([signedOut, sending]))
+  const once = { journal: input.journal, signal: cancelled, prepare: async () => undefined, send }
+  let job = await submittedOnce(once).catch(giveUp())
   needs.onAccepted()
   while (job.status === 'queued' || job.status === 'running') {
     await wait(pollWait(job), signal).catch(giveUp(job.id))

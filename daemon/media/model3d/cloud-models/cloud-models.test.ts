@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { CLOUD_SESSION, startCloudServer } from '../../../../tests/support/media/cloud-server.ts'
+import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
+import { GenerationShutdown, mediaTaskJournal } from '../../jobs/media-task-journal/index.ts'
 import { MAX_MODEL_BYTES } from '../model3d.ts'
 import { CloudModelsClient } from './index.ts'
 
@@ -207,6 +209,23 @@ test.each<
   Object.assign(cloud, script)
   await expect(client.generate(INPUT)).rejects.toMatchObject({ statusCode, message })
   expect([cloud.count('submit'), cloud.paidJobs.length]).toEqual([submits, 1])
+})
+
+test('a job that the application was closed on is taken up again', async () => {
+  const { cloud, client } = await signedIn()
+  const folder = await temporaryFolder()
+  const { arrived, fault } = hold()
+  Object.assign(cloud, { states: [{ status: 'running' }], faults: { status: [fault] } })
+  const close = new AbortController()
+  const generate = (signal?: AbortSignal) =>
+    client.generate({ ...INPUT, journal: mediaTaskJournal(folder, 'fox') }, signal)
+  const generating = generate(close.signal)
+  await arrived
+  close.abort(new GenerationShutdown())
+  await expect(generating).rejects.toBe(close.signal.reason)
+
+  expect((await generate()).requestId).toBe('job-1')
+  expect(cloud.paidJobs).toHaveLength(1)
 })
 
 test.each(['cancel', 'sign out'])('%s ends the wait for a job, which stays on the account', async (how) => {

@@ -18,6 +18,7 @@ import { runCloudJob, type Wait } from './cloud-job.ts'
 /** Where a cloud runs on a developer's own computer. */
 export const LOCAL_CLOUD_API_URL = 'http://127.0.0.1:43130'
 const SNAPSHOT_MAX_AGE = 15_000
+const SIGN_IN_WAIT = 2 * 60_000
 const SIGN_IN = 'Sign in to use free cloud models'
 const AVAILABILITY_MESSAGES: Record<string, string> = {
   ready: 'Free cloud generation',
@@ -43,6 +44,7 @@ export class CloudModelsClient {
   #api: CloudApi
   #wait: Wait
   #session?: Session
+  #firstSignIn = Promise.withResolvers<void>()
   /** Outlives a session. */
   #metadata: CloudCatalog = BUILTIN_CLOUD_CATALOG
   #snapshot?: CloudQuotaSnapshot
@@ -71,9 +73,18 @@ export class CloudModelsClient {
     }
     this.#endSession()
     this.#error = undefined
-    if (next)
+    if (next) {
       this.#session = { token: next.accessToken, userId: next.userId, controller: new AbortController() }
+      this.#firstSignIn.resolve()
+    }
     return this.refresh(true)
+  }
+
+  /** Waits for the window to bring the session back after a start, but not for ever: the person may be signed out. */
+  async signedIn(signal?: AbortSignal): Promise<void> {
+    const limit = new AbortController()
+    const waiting = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
+    await Promise.race([this.#firstSignIn.promise, pause(SIGN_IN_WAIT, waiting)]).finally(() => limit.abort())
   }
 
   /** Never fails: a failure shows in `connection`. Overlapping callers share one refresh. */
