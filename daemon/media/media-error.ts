@@ -24,6 +24,9 @@ export class Model3DGenerationError extends MediaError {}
 /** Proves that no request left the service. Only a guard in front of a request throws it, never a transport failure. */
 export class Model3DRequestNotSent extends Model3DGenerationError {}
 
+/** A throttled request was given up before it was sent again: the provider has made nothing of it. */
+export class UnsentRequestError extends MediaError {}
+
 /** A picture that was paid for but isn't what was asked for. The tool runner keeps it and says where. */
 export class RefusedImageError extends ImageGenerationError {
   readonly image: { bytes: Buffer; mediaType: string }

@@ -137,6 +137,39 @@ test.each(['killed', 'closed'] as const)(
   },
 )
 
+test('a picture that is answered while the application closes is there after the next start', async () => {
+  const { vendor, service, start, ended, restart } = await startBoard()
+  const [ordered, closing] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  vendor.beforeAnswer(() => {
+    ordered.resolve()
+    return closing.promise
+  })
+  await start('picture')
+  await ordered.promise
+  const stopped = service.stop()
+  const answers = () => service.request('/health').then(Boolean, () => false)
+  await expect.poll(answers).toBe(false)
+  closing.resolve()
+  await stopped
+
+  expect(await ended(await restart())).toMatchObject({ status: 'succeeded' })
+  expect(vendor.paid()).toHaveLength(1)
+})
+
+test('an order that its vendor puts off is sent after the next start when the application closes', async () => {
+  const { vendor, service, start, ended, restart } = await startBoard()
+  const refused = Promise.withResolvers<void>()
+  vendor.answer('POST /v1/videos', (response: ServerResponse) => {
+    response.writeHead(429, { 'retry-after': '60' }).end('Rate limit reached', () => refused.resolve())
+  })
+  await start('film')
+  await refused.promise
+  await service.stop()
+
+  expect(await ended(await restart())).toMatchObject({ status: 'succeeded' })
+  expect(vendor.paid()).toHaveLength(2) // the refusal costs nothing
+})
+
 test('an order that waits for its provider goes on once that is back', async () => {
   const { vendor, service, provider, start, ended, generate, restart } = await startBoard()
   const asked = Promise.withResolvers<void>()

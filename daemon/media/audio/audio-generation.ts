@@ -12,6 +12,7 @@ import type { AudioMetadata, AudioRequest } from '#shared/media/audio/audio.ts'
 import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
+import { outlastingShutdown, RESULT_GRACE_MS } from '../jobs/submitted-once.ts'
 import { AudioGenerationError } from '../media-error.ts'
 import { forModel } from './audio-options.ts'
 
@@ -105,7 +106,12 @@ export class ProviderAudio {
     if (!model) throw new AudioGenerationError(noAudioModelMessage(request.kind), 503)
     const adapter = await this.#adapter(model.provider)
     if (!adapter) throw new AudioGenerationError('The selected audio provider is unavailable', 503)
-    return adapter.generate({ ...forModel(model, request), model: modelRef(model) }, signal, journal)
+    const input = { ...forModel(model, request), model: modelRef(model) }
+    // A plugin's paid steps are recorded one by one.
+    if (model.protocol === 'plugin') return adapter.generate(input, signal, journal)
+    signal?.throwIfAborted()
+    using sending = outlastingShutdown(signal, RESULT_GRACE_MS)
+    return await adapter.generate(input, sending.signal, journal)
   }
 
   async voices(provider: string, query: VoiceQuery, signal?: AbortSignal): Promise<AudioVoicePage> {

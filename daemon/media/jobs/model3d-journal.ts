@@ -6,7 +6,7 @@ import { isRecord, ownEntry } from '#shared/core/record.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
-import { Model3DGenerationError, Model3DRequestNotSent } from '../media-error.ts'
+import { Model3DGenerationError, Model3DRequestNotSent, UnsentRequestError } from '../media-error.ts'
 import { hasOnlyFields, isHash, TASK_ID } from './media-task-journal/record.ts'
 
 const CHECK_DASHBOARD = 'Check the provider dashboard before starting a new generation.'
@@ -112,6 +112,7 @@ async function submit<Credentials extends TaskCredentials>(
 function madeNoTask(error: unknown): boolean {
   return (
     error instanceof Model3DRequestNotSent ||
+    error instanceof UnsentRequestError ||
     (error instanceof Model3DGenerationError && [400, 429].includes(error.statusCode))
   )
 }

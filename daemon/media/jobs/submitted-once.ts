@@ -1,7 +1,10 @@
+import { endWaitsWith } from '../requests/throttle.ts'
 import { GenerationShutdown, type MediaTaskJournal } from './media-task-journal/index.ts'
 
 /** How long a submission may still wait for its answer while the service closes. */
 const SHUTDOWN_GRACE_MS = 5000
+/** The same for a request that is answered with the result itself. The service is killed after 20 s. */
+export const RESULT_GRACE_MS = 10_000
 
 interface Submission<Request, Task> {
   journal: MediaTaskJournal | undefined
@@ -32,15 +35,16 @@ export async function submittedOnce<Request, Task extends object>({
 }
 
 /** For a submission's request: a task whose number never arrives is lost, so a shutdown waits for it for a moment. */
-export function outlastingShutdown(signal: AbortSignal | undefined) {
+export function outlastingShutdown(signal: AbortSignal | undefined, graceMs = SHUTDOWN_GRACE_MS) {
   const sending = new AbortController()
   let grace: NodeJS.Timeout | undefined
   const stop = () => {
     const abort = () => sending.abort(signal!.reason)
-    if (signal!.reason instanceof GenerationShutdown) grace = setTimeout(abort, SHUTDOWN_GRACE_MS)
+    if (signal!.reason instanceof GenerationShutdown) grace = setTimeout(abort, graceMs)
     else abort()
   }
   signal?.addEventListener('abort', stop)
+  if (signal) endWaitsWith(signal, sending.signal)
   return {
     signal: sending.signal,
     [Symbol.dispose]() {

@@ -4,7 +4,7 @@ import { isRecord } from '#shared/core/record.ts'
 import { keepingKeys, withoutKeys } from '../../core/network/keeping-keys.ts'
 import { MediaError } from '../media-error.ts'
 import { readAnswer, withinTimeout } from './bounded-answer.ts'
-import { LONGEST_WAIT_MS, pause, throttleWait } from './throttle.ts'
+import { LONGEST_WAIT_MS, throttleWait, waitOutThrottle } from './throttle.ts'
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024
 
@@ -107,7 +107,7 @@ export async function streamKeyed<Result>(
     const returnsThrottled = keyed.returnsThrottled || waitedMs > LONGEST_WAIT_MS
     const answer = await exchange(request, { ...keyed, returnsThrottled }, read, signal)
     if ('result' in answer) return answer.result
-    await pause(answer.waitMs, signal)
+    await waitOutThrottle(answer.waitMs, signal)
     waitedMs += answer.waitMs
   }
 }

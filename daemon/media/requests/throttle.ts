@@ -1,5 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { errorMessage } from '#shared/core/error-message.ts'
 import { normalizeAgentError } from '../../agent/agent-errors/index.ts'
+import { UnsentRequestError } from '../media-error.ts'
 
 /** A longer wait is a day's or a month's limit, which the person must hear of. */
 export const LONGEST_WAIT_MS = 10 * 60_000
@@ -33,6 +35,22 @@ function waitInText(text: string): number | undefined {
   return (
     parts && [...parts].reduce((sum, [, count, unit]) => sum + Number(count) * UNITS[unit!.toLowerCase()]!, 0)
   )
+}
+
+const earlierEnds = new WeakMap<AbortSignal, AbortSignal>()
+
+/** For a request that outlasts the caller's signal: a wait before it is sent again still ends with that. */
+export function endWaitsWith(caller: AbortSignal, request: AbortSignal) {
+  earlierEnds.set(request, caller)
+}
+
+/** Waits until a refused request may be sent again. */
+export function waitOutThrottle(ms: number, signal: AbortSignal | undefined): Promise<void> {
+  const caller = signal && earlierEnds.get(signal)
+  if (!caller) return pause(ms, signal)
+  return pause(ms, caller).catch((cause: unknown) => {
+    throw new UnsentRequestError(errorMessage(cause), 503, { cause })
+  })
 }
 
 /** Waits; a cancel ends the wait with the signal's own reason. */

@@ -301,7 +301,8 @@ export class ToolRunner {
         throw this.keptFailure(await this.#runs.add(toolId, error.arrived), error.cause)
       })
     const content = this.#unstored.get(recoveryId)?.content ?? (await generate())
-    signal?.throwIfAborted()
+    // What still arrives while the service closes is paid for, and reaches the project at the next start.
+    if (!order || !(signal?.reason instanceof GenerationShutdown)) signal?.throwIfAborted()
     const run = await this.#runs.add(toolId, content).catch((cause: unknown) => {
       if (!isDiskFull(knownError(cause)?.code)) throw cause
       throw new UnstoredResultError(content, { cause })

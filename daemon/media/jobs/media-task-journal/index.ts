@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { ownEntry } from '#shared/core/record.ts'
 import { KeyedQueue } from '../../../core/keyed-queue.ts'
+import { UnsentRequestError } from '../../media-error.ts'
 import { readOutputFile, refuseForeignLayout, saveOutputFile } from './output-files.ts'
 import {
   fitsAsJson,
@@ -115,6 +116,11 @@ export class MediaTaskJournal {
     return this.#enqueue(() => this.#write({ ...this.#owned(), unsafeStart: true }))
   }
 
+  /** Whether the receipt was opened for this journal's request. */
+  get hasBegun(): boolean {
+    return this.#record !== undefined
+  }
+
   hasSubmissions(): boolean {
     return Object.keys(this.#record?.submissions ?? {}).length > 0
   }
@@ -208,7 +214,10 @@ export class MediaTaskJournal {
 
     const write = (submission: Submission) =>
       this.#write({ ...record, submissionScope, submissions: { ...record.submissions, [id]: submission } })
-    const response = await run(() => write({ fingerprint }))
+    const response = await run(() => write({ fingerprint })).catch(async (error: unknown) => {
+      if (error instanceof UnsentRequestError) await this.#write(record)
+      throw error
+    })
     if (!fitsAsJson(response, MAX_RESPONSE_BYTES))
       throw new Error(
         'Paid step response cannot be recorded; check the provider before starting a new generation',

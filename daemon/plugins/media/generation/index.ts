@@ -7,6 +7,7 @@ import {
   type MediaTaskJournal,
   type MediaTaskStart,
 } from '../../../media/jobs/media-task-journal/index.ts'
+import { outlastingShutdown, RESULT_GRACE_MS } from '../../../media/jobs/submitted-once.ts'
 import { NoAnswerError } from '../../../media/requests/bounded-answer.ts'
 import { namingTask } from '../../../media/requests/paid-task.ts'
 import { withRefusalCode } from '../../../media/requests/provider-refusal.ts'
@@ -251,7 +252,11 @@ class Generation {
       return journal.submit(submission, item.entry.digest, plain, async (saveOutput) => {
         signal.throwIfAborted()
         const saveFile = kind === 'audio' ? saveOutput : undefined
-        return network.fetch(item, plain as HostFetchRequest, { ...options, saveFile })
+        // The answer of these kinds may be the result itself.
+        const graceMs = kind === 'image' || kind === 'audio' ? RESULT_GRACE_MS : undefined
+        using sending = outlastingShutdown(signal, graceMs)
+        const sent = { ...options, saveFile, signal: sending.signal }
+        return await network.fetch(item, plain as HostFetchRequest, sent)
       })
     }
     if (step !== 'start') return this.#answered(network.fetch(item, request, options))
@@ -307,6 +312,7 @@ class Generation {
   async #closeReceipt() {
     const { journal } = this.#request
     if (!journal) return
+    if (this.#stopped.reason instanceof GenerationShutdown) await journal.settled()
     const mayBePaid = !this.#isRefused && (this.#task !== undefined || this.#isSubmitted)
     if (!this.#isReady && !mayBePaid && !journal.hasSubmissions()) await journal.clear().catch(ignore)
     journal.release()

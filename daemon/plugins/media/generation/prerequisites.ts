@@ -1,6 +1,7 @@
 import { isRecord } from '#shared/core/record.ts'
 import type { MediaTaskJournal } from '../../../media/jobs/media-task-journal/index.ts'
 import { MediaTaskReuse } from '../../../media/jobs/media-task-reuse.ts'
+import { outlastingShutdown } from '../../../media/jobs/submitted-once.ts'
 import { Model3DGenerationError } from '../../../media/media-error.ts'
 import type { MediaAdapters } from '../adapters.ts'
 import type { AdapterNetwork } from '../network/index.ts'
@@ -125,13 +126,17 @@ export class SharedPrerequisites {
 
     const { submission, ...plain } = request
     if (plain.reuse !== undefined) throw new Error('Shared prerequisite hooks cannot nest host.reuse')
-    const send = () => this.#network.fetch(item, plain as HostFetchRequest, { signal, files })
+    const send = (until: AbortSignal) =>
+      this.#network.fetch(item, plain as HostFetchRequest, { signal: until, files })
     if (submission !== undefined) {
       if (!owner || typeof submission !== 'string') throw new Error('Shared task validation is read-only')
-      return owner.submit(submission, item.entry.digest, plain, send)
+      return owner.submit(submission, item.entry.digest, plain, async () => {
+        using sending = outlastingShutdown(signal)
+        return await send(sending.signal)
+      })
     }
     if (isWrite(request))
       throw new Error('Shared prerequisite writes require host.submit; validation is read-only')
-    return send()
+    return send(signal)
   }
 }

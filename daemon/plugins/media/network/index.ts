@@ -5,7 +5,7 @@ import {
   readAnswer,
   withinTimeout,
 } from '../../../media/requests/bounded-answer.ts'
-import { pause, throttleWait } from '../../../media/requests/throttle.ts'
+import { throttleWait, waitOutThrottle } from '../../../media/requests/throttle.ts'
 import { providerKey, type MediaPlugins, type MediaProviderItem } from '../provider-items.ts'
 import type { HostFetchAnswer, HostFetchRequest } from '../sandbox/index.ts'
 import { audioResponseEncoding, readEncodedAudio } from './audio-response.ts'
@@ -104,7 +104,7 @@ export class AdapterNetwork {
     for (let waitedMs = 0; isWrite; answered = await exchange()) {
       const waitMs = throttleWait(answered.response, String(answered.bytes)) ?? Infinity
       if ((waitedMs += waitMs) > LONGEST_WAIT_MS) break
-      await pause(waitMs, signal)
+      await waitOutThrottle(waitMs, signal)
     }
     const { response, isFile, bytes, audio } = answered
     const answer = {
