@@ -16,6 +16,7 @@ import {
 
 interface Needs {
   log: Pick<FastifyBaseLogger, 'debug'>
+  projects: { get(projectId: string): unknown }
   /** Only tests name another port than the fixed one. */
   port?: number
 }
@@ -23,15 +24,31 @@ interface Needs {
 type GameProject = Game & Pick<ProjectRecord, 'id' | 'type'>
 
 /** Rooms, sign-in, saves and leaderboards for games on this computer, and their files in a project. */
-export function createMultiplayerServices({ log, port }: Needs) {
+export function createMultiplayerServices({ log, projects, port }: Needs) {
   const localMultiplayer = new LocalMultiplayerRuntime(port)
   /** By project: a setup and a restore both read the manifest and write it back. */
   const manifests = new KeyedQueue()
 
+  /** The projects here that play under the id of a project on another computer. */
+  const visitors = new Map<string, string>()
+
+  /**
+   * A game that came from another computer, such as through git, keeps its id: writing our own would make a change that
+   * nobody made, at each pull. A copy of a game that is here too gets an id of its own.
+   */
+  function gameIdOf({ id }: GameProject, declared: string) {
+    const visitor = visitors.get(declared)
+    const isTaken = visitor !== undefined && visitor !== id && projects.get(visitor) !== undefined
+    if (isTaken || projects.get(declared) !== undefined) return id
+    visitors.set(declared, id)
+    return declared
+  }
+
   async function restoreDeployment(project: GameProject) {
     const declared = await readWorkspaceMultiplayer(project)
     if (!declared) return
-    const restored = await localMultiplayer.restore(project.id, declared, await gameRulesFile(project))
+    const gameId = gameIdOf(project, declared.gameId)
+    const restored = await localMultiplayer.restore(gameId, declared, await gameRulesFile(project))
     if (restored && !sameMultiplayerConfig(restored, declared))
       await moveWorkspaceMultiplayer(project, declared, restored)
   }

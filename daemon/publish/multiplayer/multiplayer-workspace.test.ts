@@ -11,8 +11,9 @@ import { runWorkspaceRulesTests } from './rules-tests.ts'
 
 const MANIFEST = 'public/manifest.json'
 
-function startServices() {
-  const services = createMultiplayerServices({ log: { debug() {} }, port: 0 })
+function startServices(projectIds = ['p1']) {
+  const projects = new Map(projectIds.map((id) => [id, {}]))
+  const services = createMultiplayerServices({ log: { debug() {} }, projects, port: 0 })
   onTestFinished(() => services.close())
   return services
 }
@@ -128,6 +129,21 @@ test('a copied game gets rooms, saves and leaderboards of its own', async () => 
   })
   const registered = await fetch(`${serverUrl}/v1/games/copy/deployments/local-gomoku-2p-v1`)
   expect(await registered.json()).toEqual(multiplayer)
+})
+
+test('a game that came through git keeps its id, but for a second copy of it', async () => {
+  const { project, json, setUpRooms } = await setUp()
+  await setUpRooms()
+  const here = startServices(['clone', 'second'])
+  const gameIds = async (id: string) => {
+    await here.restoreLocalMultiplayer({ ...project, id })
+    const { multiplayer, cloud } = await json(MANIFEST)
+    return [multiplayer, cloud, (await json('multiplayer.json')).multiplayer].map(
+      (entry) => (entry as { gameId: string }).gameId,
+    )
+  }
+  expect(await gameIds('clone')).toEqual(['p1', 'p1', 'p1'])
+  expect(await gameIds('second')).toEqual(['second', 'second', 'second'])
 })
 
 test.each([
