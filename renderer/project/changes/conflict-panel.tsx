@@ -14,7 +14,7 @@ interface ConflictPanelProps {
 
 /** Asks what happens to files that were changed since, or that an undo would lose. */
 export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }: ConflictPanelProps) {
-  const { direction, paths, blocked, renewed } = conflict
+  const { direction, paths, blocked, titles, renewed } = conflict
   const onlyCopies = blocked ? [] : conflict.onlyCopies
   const changed = paths.filter((path) => !onlyCopies.includes(path))
   const isReapply = direction === 'reapply'
@@ -27,8 +27,10 @@ export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }:
       aria-label={t(isReapply ? 'checkpoints.reapply' : 'checkpoints.undoChanges')}
     >
       {renewed && <p>{t('checkpoints.renewed')}</p>}
-      {changed.length > 0 && <Paths intro={t(`checkpoints.${intro}`)} paths={changed} />}
-      {onlyCopies.length > 0 && <Paths intro={t('checkpoints.onlyCopies')} paths={onlyCopies} />}
+      {changed.length > 0 && <Paths intro={t(`checkpoints.${intro}`)} paths={changed} titles={titles} />}
+      {onlyCopies.length > 0 && (
+        <Paths intro={t('checkpoints.onlyCopies')} paths={onlyCopies} titles={titles} />
+      )}
       <p>{t(`checkpoints.${hint}`)}</p>
       <footer>
         {blocked ? (
@@ -53,13 +55,15 @@ export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }:
   )
 }
 
-function Paths({ intro, paths }: { intro: string; paths: string[] }) {
+function Paths({ intro, paths, titles }: { intro: string; paths: string[]; titles: Conflict['titles'] }) {
   return (
     <>
       <p>{intro}</p>
       <ul>
         {paths.map((path) => (
-          <li key={path}>{path}</li>
+          <li key={path} title={path}>
+            {titles.get(path) ?? path}
+          </li>
         ))}
       </ul>
     </>

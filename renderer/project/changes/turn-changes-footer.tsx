@@ -188,9 +188,9 @@ function withOutcome(
     case 'failed':
       return { ...view, error: outcome.message }
     case 'conflicts': {
-      const { conflicts, onlyCopies, blocked } = outcome
+      const { conflicts, onlyCopies, blocked, titles } = outcome
       const renewed = choice === 'overwrite' && !blocked
-      return { ...view, conflict: { direction, paths: conflicts, onlyCopies, blocked, renewed } }
+      return { ...view, conflict: { direction, paths: conflicts, onlyCopies, blocked, titles, renewed } }
     }
     case 'done': {
       const { changed, conflicts, undone, kept } = outcome

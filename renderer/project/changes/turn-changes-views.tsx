@@ -20,6 +20,8 @@ export interface Conflict {
   /** Those of `paths` that the turn moved here from where they have no history. */
   onlyCopies: string[]
   blocked: boolean
+  /** The names of canvas files, by path. */
+  titles: Map<string, string>
   /** The files changed again after the person chose. */
   renewed: boolean
 }

@@ -1,4 +1,5 @@
 import type { UndoResult, FileSide, CheckpointChange } from '#shared/history/api.ts'
+import { getCanvasWorkspace } from '../../canvas/client/canvas-requests.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
 import {
   getCheckpointChanges,
@@ -14,7 +15,13 @@ export type ConflictChoice = 'keep' | 'overwrite'
 
 export type ChangeOutcome =
   | ({ status: 'done' } & UndoResult)
-  | { status: 'conflicts'; conflicts: string[]; onlyCopies: string[]; blocked: boolean }
+  | {
+      status: 'conflicts'
+      conflicts: string[]
+      onlyCopies: string[]
+      blocked: boolean
+      titles: Map<string, string>
+    }
   | { status: 'failed'; message: string }
 
 export interface FileView {
@@ -53,7 +60,8 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
       } catch (error) {
         if (error instanceof ApiError && error.status === 409 && error.conflicts) {
           const { conflicts, onlyCopies = [], blocked = false } = error
-          return { status: 'conflicts', conflicts, onlyCopies, blocked }
+          const titles = await canvasTitles(projectId, conflicts)
+          return { status: 'conflicts', conflicts, onlyCopies, blocked, titles }
         }
         const wasInterrupted = error instanceof ApiError && INTERRUPTED_CODES.includes(error.code ?? '')
         if (wasInterrupted) projectWindow.set({ unfinishedRestore: true })
@@ -63,4 +71,16 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
       }
     },
   }
+}
+
+/** What the person calls the canvas files among these, whose names are ids. */
+async function canvasTitles(projectId: string, paths: string[]): Promise<Map<string, string>> {
+  if (!paths.some((path) => path.startsWith('canvas/'))) return new Map()
+  const canvas = await getCanvasWorkspace(projectId).catch(() => undefined) // the paths tell enough
+  if (!canvas) return new Map()
+  return new Map([
+    ...canvas.boards.map(({ id, name }) => [`canvas/boards/${id}.json`, name] as const),
+    ...canvas.documents.map(({ id, title }) => [`canvas/documents/${id}.md`, title] as const),
+    ...canvas.tables.map(({ id, title }) => [`canvas/tables/${id}.json`, title] as const),
+  ])
 }
