@@ -363,6 +363,23 @@ test('a message can be stopped at any moment of its start', async () => {
   }
 })
 
+test('Stop just before a run begins doesn’t wait for the snapshot', async () => {
+  const held = (signal: AbortSignal) => untilAborted(new Promise<string>(() => {}), signal)
+  await using fixture = await startAgentFixture(await temporaryFolder(), {
+    steps: [{ text: 'Hello.' }],
+    session: { snapshotBeforeMessage: vi.fn(held).mockResolvedValueOnce(COMMITS[0]!) },
+  })
+  const { agents, conversations, project } = fixture
+  const conversation = await conversations.create(project)
+  await agents.prompt(project, conversation, { prompt: 'Load the session' }).result
+  for (let waits = 0; waits < 10; waits++) {
+    const { turnId, result } = agents.prompt(project, conversation, { prompt: 'Stop me' })
+    for (let wait = 0; wait < waits; wait++) await new Promise(setImmediate)
+    await agents.cancel(project.id, conversation.summary.id, turnId)
+    expect(await result).toBe('cancelled')
+  }
+})
+
 test('a message can be stopped while its session is still loading, and the next one goes on', async () => {
   const loading = Promise.withResolvers<void>()
   const load = Promise.withResolvers<void>()

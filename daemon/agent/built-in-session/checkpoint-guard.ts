@@ -25,8 +25,9 @@ export class PromptState {
     this.context = context
   }
 
+  /** For a further run of the same prompt. One that was stopped just before its run stays stopped. */
   renewSignal() {
-    if (this.#cancel.signal.aborted) this.#cancel = new AbortController()
+    if (this.#cancel.signal.aborted && !this.isStopped) this.#cancel = new AbortController()
   }
 
   cancel() {
