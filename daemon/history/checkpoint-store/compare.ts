@@ -7,6 +7,7 @@ import {
   type TreeEntry,
 } from '../checkpoint-objects/read.ts'
 import { excluded, GitignoreRules } from './coverage.ts'
+import { all } from './limiter.ts'
 import type { RecordedFile } from './recorded-folder.ts'
 import type { StoreTools } from './store-tools.ts'
 import { unread, within } from './unread-places.ts'
@@ -55,8 +56,7 @@ export async function compare(
   tools: StoreTools,
 ): Promise<Comparison> {
   const snapshots = [from, to, ...also]
-  const found: FileChange[] = []
-  await new TreeComparison(store, tools, found).folder(
+  const found = await new TreeComparison(store, tools).folder(
     '',
     snapshots.map(({ tree }) => ({ tree, rules: GitignoreRules.none })),
   )
@@ -76,32 +76,35 @@ interface Side {
 class TreeComparison {
   #store: string
   #tools: StoreTools
-  #changes: FileChange[]
 
-  constructor(store: string, tools: StoreTools, changes: FileChange[]) {
+  constructor(store: string, tools: StoreTools) {
     this.#store = store
     this.#tools = tools
-    this.#changes = changes
   }
 
-  async folder(path: string, sides: Side[]): Promise<void> {
-    if (sides[0]!.tree === sides[1]!.tree) return
+  async folder(path: string, sides: Side[]): Promise<FileChange[]> {
+    if (sides[0]!.tree === sides[1]!.tree) return []
     const trees = await Promise.all(sides.map(({ tree }) => this.#entries(tree)))
     const rules = await Promise.all(sides.map((side, index) => this.#rules(path, side.rules, trees[index]!)))
     const names = new Set([...trees[0]!.keys(), ...trees[1]!.keys()])
-    for (const name of names) {
-      await this.#entry(
-        joinPath(path, name),
-        trees.map((tree) => tree.get(name)),
-        rules,
-      )
-    }
+    // At once: one after the other, the folders would mostly wait for the disk.
+    const changes = await all(
+      names.values().map((name) => {
+        const entries = trees.map((tree) => tree.get(name))
+        return this.#entry(joinPath(path, name), entries, rules)
+      }),
+    )
+    return changes.flat()
   }
 
-  async #entry(path: string, entries: (TreeEntry | undefined)[], rules: GitignoreRules[]): Promise<void> {
+  async #entry(
+    path: string,
+    entries: (TreeEntry | undefined)[],
+    rules: GitignoreRules[],
+  ): Promise<FileChange[]> {
     const [from, to] = entries
-    if (from?.oid === to?.oid && from?.mode === to?.mode) return
-    if (excluded(path)) return // old snapshots may hold what is excluded by now
+    if (from?.oid === to?.oid && from?.mode === to?.mode) return []
+    if (excluded(path)) return [] // old snapshots may hold what is excluded by now
 
     const kinds = [from, to].filter((entry) => entry !== undefined).map(isFolder)
     const ignored = rules.map((rule, index) => {
@@ -111,17 +114,19 @@ class TreeComparison {
     // A snapshot doesn't tell whether there was an ignored file. One that is ignored wherever it was recorded is
     // tracked by git, and then those of one turn would each have it.
     const isUntold = entries.some((entry, index) => !entry && ignored[index])
-    if (isUntold && entries.some((entry, index) => entry && !ignored[index])) return
+    if (isUntold && entries.some((entry, index) => entry && !ignored[index])) return []
 
-    if (kinds.includes(true)) {
-      const tree = (entry: TreeEntry | undefined) => (entry && isFolder(entry) ? entry.oid : undefined)
-      await this.folder(
-        path,
-        entries.map((entry, index) => ({ tree: tree(entry), rules: rules[index]!.inFolder(path) })),
-      )
-    }
-    if (!kinds.includes(false)) return
-    this.#changes.push({ path, from: fileSide(from), to: fileSide(to), ...(isUntold && { isUntold }) })
+    const inside = kinds.includes(true) ? await this.#inside(path, entries, rules) : []
+    if (!kinds.includes(false)) return inside
+    return [...inside, { path, from: fileSide(from), to: fileSide(to), ...(isUntold && { isUntold }) }]
+  }
+
+  #inside(path: string, entries: (TreeEntry | undefined)[], rules: GitignoreRules[]): Promise<FileChange[]> {
+    const tree = (entry: TreeEntry | undefined) => (entry && isFolder(entry) ? entry.oid : undefined)
+    return this.folder(
+      path,
+      entries.map((entry, index) => ({ tree: tree(entry), rules: rules[index]!.inFolder(path) })),
+    )
   }
 
   async #entries(tree: string | undefined): Promise<Map<string, TreeEntry>> {
@@ -137,7 +142,8 @@ class TreeComparison {
   ): Promise<GitignoreRules> {
     const file = fileSide(entries.get('.gitignore'))
     if (!file || file.mode === '120000') return inherited
-    return inherited.within(path, await this.#tools.storedRules(this.#store, file.oid))
+    const { limit, storedRules } = this.#tools
+    return inherited.within(path, await limit(() => storedRules(this.#store, file.oid)))
   }
 }
 
