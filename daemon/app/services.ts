@@ -111,6 +111,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     },
     later: () => ({
       agents: agent.agents,
+      watchAgent: (projectId) => history.agentWork.watchChanges(projectId),
       writes: history.writes,
       previews: preview.manager,
       pluginTypes: plugins.projectTypes,

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { availableParallelism } from 'node:os'
 import { parentPort, Worker } from 'node:worker_threads'
+import type { KnownError } from '#shared/core/known-errors.ts'
 
 // Worker threads for work that touches thousands of files, which is several times slower on the event loop and blocks
 // it.
@@ -20,7 +21,7 @@ interface ThreadReply {
   id: number
   result?: unknown
   /** An error as it crosses the thread boundary. */
-  error?: { name: string; message: string; code?: string }
+  error?: { name: string; message: string } & Partial<KnownError>
 }
 
 interface Thread {
@@ -135,8 +136,8 @@ export function serveThread(work: ThreadWork) {
     try {
       return { id, result: await work[name]!(input) }
     } catch (error) {
-      const { name: kind, message, code } = error as NodeJS.ErrnoException
-      return { id, error: { name: kind, message, code } }
+      const { name: kind, message, code, values } = error as Error & Partial<KnownError>
+      return { id, error: { name: kind, message, code, values } }
     }
   }
   parentPort?.on('message', (request: ThreadRequest) => {

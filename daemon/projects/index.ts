@@ -36,7 +36,7 @@ interface Needs extends Pick<
   release: ProjectRouteServices['release']
   guardRemoval: ProjectRouteServices['guardRemoval']
   isModelOffered: ProjectRouteServices['isModelOffered']
-  later: () => Pick<ProjectRouteServices, 'agents' | 'writes' | 'previews'> & {
+  later: () => Pick<ProjectRouteServices, 'agents' | 'watchAgent' | 'writes' | 'previews'> & {
     pluginTypes: PluginProjectTypes
   }
 }
@@ -88,7 +88,7 @@ export function createProjectServices(needs: Needs) {
     },
 
     routes(server: HttpServer) {
-      const { agents, writes, previews, pluginTypes } = needs.later()
+      const { agents, watchAgent, writes, previews, pluginTypes } = needs.later()
       registerProjectRoutes(server, {
         projects: manager,
         examples,
@@ -99,6 +99,7 @@ export function createProjectServices(needs: Needs) {
         guardRemoval: needs.guardRemoval,
         isModelOffered: needs.isModelOffered,
         agents,
+        watchAgent,
         writes,
         previews,
         pluginTypes,

@@ -265,10 +265,8 @@ export class PublishingService {
 async function assertWhole({ hasAgentChanged }: Work) {
   if (!(await hasAgentChanged())) return
   throw withCode(
-    'agent_changed_build',
-    new PublishError(
-      'The agent changed the game while it was being built. Try again when the agent has finished.',
-    ),
+    'agent_changed_files',
+    new PublishError('The agent changed the game meanwhile. Try again when the agent has finished.'),
   )
 }
 

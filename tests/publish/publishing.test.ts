@@ -436,7 +436,7 @@ test('publishing waits for the agent and has none of its half changes, and undoi
   await service.ask(`${path}/turns`, { prompt: 'Let it jump higher' })
   await expect.poll(() => readFile(join(workspacePath, 'level.txt'), 'utf8')).toBe('2')
   await writeFile(join(workspacePath, 'go'), '')
-  expect(await halfChanged).toMatchObject({ status: 409, code: 'agent_changed_build' })
+  expect(await halfChanged).toMatchObject({ status: 409, code: 'agent_changed_files' })
   await turnClosed()
 
   const publishing = publish()

@@ -1,5 +1,6 @@
-import { closeSync, openSync, readSync, writeSync } from 'node:fs'
+import { closeSync, existsSync, openSync, readSync, writeSync } from 'node:fs'
 import { constants as zlib, crc32, deflateRawSync } from 'node:zlib'
+import { withCode } from '#shared/core/known-errors.ts'
 import { freeBuffer } from './free-buffer.ts'
 import { READ_NO_LINK } from './read-no-link.ts'
 
@@ -48,6 +49,7 @@ export class ZipWriter {
 
   /** Adds a file that must still be a regular file of this size; a link in its place is not followed. */
   addFile(entry: ZipEntry, path: string, size: number) {
+    if (!existsSync(path)) throw changedFile(entry.path)
     const file = openSync(path, READ_NO_LINK)
     try {
       this.#add(entry, size, (target, offset) => readSync(file, target, 0, target.length, offset))
@@ -84,8 +86,7 @@ export class ZipWriter {
       const length = Math.min(BLOCK, size - offset)
       const isLast = offset + length === size
       const expected = isLast ? length : length + 1
-      if (this.#fill(expected, offset, read) !== expected)
-        throw new Error(`${path} changed while it was packed`)
+      if (this.#fill(expected, offset, read) !== expected) throw changedFile(path)
 
       const block = this.#buffer.subarray(WINDOW, WINDOW + length)
       checksum = crc32(block, checksum)
@@ -110,6 +111,12 @@ export class ZipWriter {
     } while (filled < expected && count > 0)
     return filled
   }
+}
+
+/** A program writes the file, or has removed it since the files were listed. */
+export function changedFile(path: string): Error {
+  const message = `${path} changed while it was packed. Stop the game, or whatever writes this file, and try again.`
+  return withCode('file_changed', new Error(message), { path })
 }
 
 type Read = (target: Buffer, offset: number) => number

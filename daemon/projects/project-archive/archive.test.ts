@@ -101,24 +101,47 @@ test.each([
   await expect(exportProjectArchive(project, { limits })).rejects.toMatchObject({ statusCode: 409 })
 })
 
-test('an export ends when its client goes', async () => {
+/** An export that has begun, of a file that takes no room, but most of a minute to pack. */
+async function startExport(signal?: AbortSignal) {
   const projects = await openProjects()
   const temporary = await temporaryFolder()
   vi.stubEnv('TMPDIR', temporary)
   onTestFinished(() => void vi.unstubAllEnvs())
   const { id, workspacePath } = await projects.create('Large')
+  const file = join(workspacePath, 'large.txt')
   await write(workspacePath, { 'large.txt': '' })
-  await truncate(join(workspacePath, 'large.txt'), 9e9) // takes no room, but most of a minute to pack
+  await truncate(file, 9e9)
+  const agent = { hasChanged: false }
   const server = createHttpServer()
   onTestFinished(() => server.close())
-  archiveRoutes(server, { pluginTypes: NO_PLUGIN_TYPES, projects, agents: { isProjectBusy: () => false } })
-  const url = await server.listen()
-
-  const client = new AbortController()
-  const answer = fetch(`${url}/projects/${id}/export`, { method: 'POST', signal: client.signal })
+  archiveRoutes(server, {
+    pluginTypes: NO_PLUGIN_TYPES,
+    projects,
+    agents: { isProjectBusy: () => false },
+    watchAgent: () => async () => agent.hasChanged,
+  })
+  const url = `${await server.listen()}/projects/${id}/export`
+  const answer = fetch(url, { method: 'POST', signal })
   await expect.poll(() => readdir(temporary, { recursive: true })).toHaveLength(2)
+  return { url, answer, agent, file, temporary }
+}
+
+test('an export ends when its client goes', async () => {
+  const client = new AbortController()
+  const { answer, temporary } = await startExport(client.signal)
   client.abort()
   await expect(answer).rejects.toThrow('aborted')
+  await expect.poll(() => readdir(temporary)).toEqual([])
+})
+
+test('an export is refused when its files change meanwhile', async () => {
+  const { url, answer, agent, file, temporary } = await startExport()
+  await truncate(file, 1)
+  const known = { code: 'file_changed', values: { path: 'large.txt' } }
+  expect(await (await answer).json()).toMatchObject(known)
+  agent.hasChanged = true
+  const half = await fetch(url, { method: 'POST' })
+  expect(await half.json()).toMatchObject({ code: 'agent_changed_files' })
   await expect.poll(() => readdir(temporary)).toEqual([])
 })
 

@@ -2,7 +2,7 @@ import { closeSync, lstatSync, openSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
-import { ZipWriter } from '../../core/files/zip-writer.ts'
+import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
 import { serveThread } from '../../core/threads.ts'
 import type { ArchiveLimits } from './archive-error.ts'
 import { excludedFromProjectArchive } from './archive-paths.ts'
@@ -32,7 +32,9 @@ function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRe
 
   let total = Buffer.byteLength(settings)
   const files = paths.map((path) => {
-    const { size, mode } = lstatSync(join(workspace, path))
+    const status = lstatSync(join(workspace, path), { throwIfNoEntry: false })
+    if (!status) throw changedFile(path)
+    const { size, mode } = status
     total += size
     if (total > limits.maxBytes) throw new TooLarge()
     return { path, size, mode }

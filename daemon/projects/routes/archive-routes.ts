@@ -6,17 +6,19 @@ import { clientSignal } from '../../core/http/client-signal.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
-import { alwaysRefusedAs } from '../../core/http/refused-as.ts'
+import { alwaysRefusedAs, refusedAs } from '../../core/http/refused-as.ts'
 import { route } from '../../core/http/route.ts'
 import { exportProjectArchive } from '../project-archive/export.ts'
 import { importProjectArchive } from '../project-archive/import.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
 import { recognizedType, type PluginProjectTypes } from '../project-types/index.ts'
+import type { ProjectRouteServices } from './project-routes.ts'
 import { withProject } from './with-project.ts'
 
 interface Services {
   projects: ProjectManager
   agents: { isProjectBusy(projectId: string): boolean }
+  watchAgent: ProjectRouteServices['watchAgent']
   pluginTypes: PluginProjectTypes
 }
 
@@ -26,7 +28,7 @@ const ImportQuery = Type.Object(
 )
 
 /** Export and import of a project as one archive. */
-export function archiveRoutes(server: HttpServer, { projects, agents, pluginTypes }: Services) {
+export function archiveRoutes(server: HttpServer, { projects, agents, watchAgent, pluginTypes }: Services) {
   route(
     server,
     'POST /projects/import',
@@ -59,10 +61,21 @@ export function archiveRoutes(server: HttpServer, { projects, agents, pluginType
         'agent_busy_exporting',
         new RequestError(409, 'Wait for the agent to finish before exporting'),
       )
+    const hasAgentChanged = watchAgent(project.id)
     await projects.readySettings(project.id).catch(alwaysRefusedAs(409))
     const archive = await withProject(projects, params, () =>
       exportProjectArchive(project, { signal: clientSignal(reply) }),
-    )
+    ).catch(refusedAs(409))
+    if (await hasAgentChanged()) {
+      archive.destroy()
+      throw withCode(
+        'agent_changed_files',
+        new RequestError(
+          409,
+          'The agent changed the project meanwhile. Try again when the agent has finished.',
+        ),
+      )
+    }
     return reply
       .type('application/zip')
       .header('content-disposition', projectZipDisposition(project.name))

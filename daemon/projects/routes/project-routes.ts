@@ -25,6 +25,8 @@ import { withProject } from './with-project.ts'
 export interface ProjectRouteServices
   extends NewProjectServices, LeavingServices, RunSettingsServices, GenerationModelServices {
   agents: LeavingServices['agents'] & RunSettingsServices['agents']
+  /** The returned function tells whether the agent has changed the project's files since. */
+  watchAgent: (projectId: string) => () => Promise<boolean>
   events: Pick<RuntimeEventBus, 'publish'>
   /** What happens in all projects at this moment. */
   activity: { snapshot: () => ActivitySnapshot }

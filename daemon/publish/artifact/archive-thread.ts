@@ -17,7 +17,7 @@ import { PROJECT_FILE_NAME } from '#shared/projects/project-layout.ts'
 import { PUBLISH_GAME_COVER_PATH } from '#shared/publish/publish-v1.ts'
 import type { SizedPath } from '#shared/publish/published-game.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
-import { ZipWriter } from '../../core/files/zip-writer.ts'
+import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
 import { serveThread } from '../../core/threads.ts'
 
 export interface PackRequest {
@@ -117,7 +117,8 @@ function pack(request: PackRequest): Refusal | { byteLength: number; sha256: str
       if (length > maxBytes) throw new TooLarge()
     })
     for (const path of files) {
-      const own = lstatSync(join(source, path))
+      const own = lstatSync(join(source, path), { throwIfNoEntry: false })
+      if (!own) throw changedFile(path)
       if (!own.isFile()) return { refused: 'not-a-file', path }
       const replacement = replacements?.get(path)
       const entry = plugin
