@@ -8,6 +8,7 @@ import {
   mkdirSync,
   openSync,
   readdirSync,
+  readFileSync,
   readSync,
   type Dirent,
 } from 'node:fs'
@@ -42,7 +43,11 @@ const EXECUTE_BITS = 0o111
 
 /** Keys and sign-ins, as the usual tools name them. A static game's folder is often also the place where its maker works. */
 const SECRET_FILE =
-  /(?:^|\/)(?:id_(?:rsa|dsa|ecdsa|ed25519)|[^/]*\.(?:pem|p12|pfx|ppk|jks|keystore)|(?:credentials|client_secret|service-?account)[^/]*\.json|(?:server|private|privkey|localhost)[^/]*\.key)$/i
+  /(?:^|\/)(?:id_(?:rsa|dsa|ecdsa|ed25519)(?:\.(?!pub$)[^/]*)?|[^/]*\.(?:pem|p8|p12|pfx|ppk|jks|keystore|kdbx|ovpn|env)|(?:[^/]*credentials|client_secret|service-?account)[^/]*\.(?:json|csv)|(?:accesskeys|rootkey)\.csv)$/i
+/** A key under any other name, also within JSON. The page's own files are never left out. */
+const PRIVATE_KEY = /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:\s|\\[nr])+[\w+/=]{40}/
+const MAX_KEY_FILE = 16 * 1024
+const PAGE_FILE = /\.(?:html?|m?js|css)$/i
 
 const work = { listFiles, listSecrets, measureFiles, copyFiles, pack }
 export type ArchiveWork = typeof work
@@ -55,12 +60,23 @@ interface Listing {
 }
 
 function listFiles(listing: Listing): string[] {
-  return listAll(listing).filter((path) => listing.plugin || !SECRET_FILE.test(path))
+  return listAll(listing).filter((path) => listing.plugin || !isSecret(listing.root, path))
 }
 
 /** What is left out of a game since it may hold keys. */
 function listSecrets(root: string): string[] {
-  return listAll({ root, folder: '', plugin: false }).filter((path) => SECRET_FILE.test(path))
+  return listAll({ root, folder: '', plugin: false }).filter((path) => isSecret(root, path))
+}
+
+function isSecret(root: string, path: string) {
+  if (SECRET_FILE.test(path)) return true
+  if (PAGE_FILE.test(path)) return false
+  const file = join(root, path)
+  try {
+    return lstatSync(file).size <= MAX_KEY_FILE && PRIVATE_KEY.test(readFileSync(file, 'latin1'))
+  } catch {
+    return false // whoever needs the file says that it can't be read
+  }
 }
 
 function listAll({ root, folder, plugin }: Listing): string[] {
