@@ -24,7 +24,7 @@ import type { GameProject } from '../../daemon/publish/artifact/game-build.ts'
 import { stripPublishJpegMetadata } from '../../daemon/publish/artifact/jpeg-metadata.ts'
 import { compressPublishPng } from '../../daemon/publish/artifact/png-compression.ts'
 import { clearAbandonedFolders } from '../../daemon/publish/temporary-folders.ts'
-import { solidImage } from '../support/media/sample-media.ts'
+import { ffmpeg, solidImage } from '../support/media/sample-media.ts'
 import { folderWith, temporaryFolder, type Files } from '../support/temporary-folder.ts'
 import { testEnvironment } from '../support/test-service.ts'
 import { builtBy, entryNames, PAGE, unzip } from './games.ts'
@@ -149,10 +149,8 @@ test.each(['png', 'webp', 'avif'] as const)(
   'a published %s keeps its pixels and rotation, and no GPS place',
   async (format) => {
     const picture = await photo(6, format)
-    const { file } = await (
-      await builder()
-    ).create(await game({ 'index.html': PAGE, [`me.${format}`]: picture }))
-    const packed = await unzip('-p', file, `me.${format}`)
+    const { file } = await (await builder()).create(await game({ 'index.html': PAGE, 'me.jpg.old': picture }))
+    const packed = await unzip('-p', file, 'me.jpg.old')
     const [before, after] = await Promise.all([sharp(picture).metadata(), sharp(packed).metadata()])
     const told = ({ exif, xmp }: Metadata) => [exif?.includes(GPS_DIRECTORY_TAG), xmp?.includes('home')]
     expect(told(before)).toEqual([true, true])
@@ -163,6 +161,29 @@ test.each(['png', 'webp', 'avif'] as const)(
     expect(await plain(packed)).toEqual(await plain(picture))
   },
 )
+
+test('a published video keeps its frames, and tells no place', async () => {
+  const folder = await temporaryFolder()
+  const path = join(folder, 'film.mov')
+  const place = '+51.5000-000.1200/'
+  const tags = [
+    '-movflags',
+    'use_metadata_tags',
+    '-metadata',
+    `com.apple.quicktime.location.ISO6709=${place}`,
+  ]
+  await ffmpeg('-f', 'lavfi', '-i', 'testsrc=size=64x48:duration=1', ...tags, path)
+  const frames = async () => {
+    await ffmpeg('-i', path, '-f', 'framemd5', join(folder, 'frames'))
+    return readFile(join(folder, 'frames'), 'utf8')
+  }
+  const [film, expected] = [await readFile(path), await frames()]
+  const { file } = await (await builder()).create(await game({ 'index.html': PAGE, 'film.mov': film }))
+  const packed = await unzip('-p', file, 'film.mov')
+  expect([film.includes(place), packed.includes(place)]).toEqual([true, false])
+  await writeFile(path, packed)
+  expect(await frames()).toBe(expected)
+})
 
 describe('archives', () => {
   test('take a game’s own files, in the order of their names', async () => {
@@ -175,16 +196,25 @@ describe('archives', () => {
       'brivalto.json',
       'canvas/index.json',
       'canvas/boards/main.json',
-      'keys/id_rsa',
+    ]
+    const taken = ['A.js', 'b.js', 'c/x.js', 'canvas/sprite.png', 'D.js', 'door.key', 'sub/brivalto.json']
+    const secrets = [
       'cert.pem',
       'credentials.json',
+      'game-4f2a.json',
+      'keys/id_rsa',
+      'keys/id_rsa.bak',
+      'prod.env',
     ]
-    const taken = ['A.js', 'b.js', 'c/x.js', 'canvas/sprite.png', 'D.js', 'sub/brivalto.json']
-    const root = await folderWith(Object.fromEntries([...left, ...taken].map((path) => [path, ''])))
+    const account = { private_key: `-----BEGIN PRIVATE KEY-----\n${'MIIEvQ'.repeat(10)}\n` }
+    const root = await folderWith({
+      ...Object.fromEntries([...left, ...taken, ...secrets].map((path) => [path, ''])),
+      'game-4f2a.json': account,
+    })
     await symlink(join(root, 'b.js'), join(root, 'link.js'))
     await symlink(join(root, 'c'), join(root, 'linked'))
     expect(await filesIn(root)).toEqual(taken)
-    expect(await secretFilesIn(root)).toEqual(['cert.pem', 'credentials.json', 'keys/id_rsa'])
+    expect(await secretFilesIn(root)).toEqual(secrets)
   })
 
   test('stop at the size limit and at the reserved path, and leave no file', async () => {

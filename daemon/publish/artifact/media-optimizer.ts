@@ -1,5 +1,6 @@
-import { readFile, stat, writeFile } from 'node:fs/promises'
-import { extname, join } from 'node:path'
+import { open, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { sniffImageType } from '#shared/core/image-type.ts'
 import { PUBLISH_ARTIFACT_MAX_BYTES } from '#shared/publish/publish-v1.ts'
 import { freeBuffer } from '../../core/files/free-buffer.ts'
 import { removeFolder } from '../../core/files/remove-folder.ts'
@@ -7,51 +8,33 @@ import { makeTemporaryFolder } from '../temporary-folders.ts'
 import { stripPublishAvifMetadata } from './avif-metadata.ts'
 import { stripPublishJpegMetadata } from './jpeg-metadata.ts'
 import { compressPublishPng, MAX_IMAGE_BYTES, stripPublishPngMetadata } from './png-compression.ts'
+import { copyWithoutVideoMetadata } from './video-metadata.ts'
 import { stripPublishWebpMetadata } from './webp-metadata.ts'
 
-interface Format {
-  extension: string
-  maxBytes: number
-  /** Returns its input when there is nothing to gain. */
-  optimize(bytes: Buffer): Buffer | Promise<Buffer>
-}
+/** Returns its input when there is nothing to gain. */
+type Optimize = (bytes: Buffer) => Buffer | Promise<Buffer>
 
 /** Smaller ones gain little. */
 const MIN_COMPRESSED_PNG = 256 * 1024
+const PICTURE_BRANDS = ['avif', 'avis', 'mif1', 'msf1', 'heic', 'heix', 'hevc']
 
-const PNG: Format = {
-  extension: 'png',
-  maxBytes: PUBLISH_ARTIFACT_MAX_BYTES,
-  optimize(png) {
-    const stripped = stripPublishPngMetadata(png)
-    const isCompressed = png.length >= MIN_COMPRESSED_PNG && png.length <= MAX_IMAGE_BYTES
-    return isCompressed ? compressPublishPng(stripped) : stripped
-  },
+function optimizePng(png: Buffer) {
+  const stripped = stripPublishPngMetadata(png)
+  const isCompressed = png.length >= MIN_COMPRESSED_PNG && png.length <= MAX_IMAGE_BYTES
+  return isCompressed ? compressPublishPng(stripped) : stripped
 }
-const JPEG: Format = {
-  extension: 'jpg',
-  maxBytes: PUBLISH_ARTIFACT_MAX_BYTES,
-  optimize: stripPublishJpegMetadata,
-}
-const WEBP: Format = {
-  extension: 'webp',
-  maxBytes: PUBLISH_ARTIFACT_MAX_BYTES,
-  optimize: stripPublishWebpMetadata,
-}
-const AVIF: Format = {
-  extension: 'avif',
-  maxBytes: PUBLISH_ARTIFACT_MAX_BYTES,
-  optimize: stripPublishAvifMetadata,
-}
-const FORMATS = new Map([
-  ['.png', PNG],
-  ['.jpg', JPEG],
-  ['.jpeg', JPEG],
-  ['.webp', WEBP],
-  ['.avif', AVIF],
-])
 
-/** Makes smaller copies of a game's pictures, without a photo's metadata and with the same pixels. */
+/** By its first bytes: browsers show a picture whatever its name says, and so do those who look for its place. */
+function formatOf(start: Buffer): Optimize | 'video' | undefined {
+  const type = sniffImageType(start)
+  if (type === 'image/png') return optimizePng
+  if (type === 'image/jpeg') return stripPublishJpegMetadata
+  if (type === 'image/webp') return stripPublishWebpMetadata
+  if (start.toString('latin1', 4, 8) !== 'ftyp') return undefined
+  return PICTURE_BRANDS.includes(start.toString('latin1', 8, 12)) ? stripPublishAvifMetadata : 'video'
+}
+
+/** Makes copies of a game's pictures and videos without what their camera noted, and with the same pixels. */
 export class PublishMediaOptimizer {
   #answers = new Map<string, Promise<string>>()
   #folder: Promise<string> | undefined
@@ -59,9 +42,8 @@ export class PublishMediaOptimizer {
 
   /** The file to pack in place of `source`: a copy, or `source` itself. */
   async optimize(source: string): Promise<string> {
-    const format = FORMATS.get(extname(source).toLowerCase())
-    if (!format || this.#isClosed) return source
-    const answer = this.#answers.get(source) ?? this.#copy(source, format, this.#answers.size)
+    if (this.#isClosed) return source
+    const answer = this.#answers.get(source) ?? this.#copy(source, this.#answers.size)
     this.#answers.set(source, answer)
     return answer
   }
@@ -73,18 +55,38 @@ export class PublishMediaOptimizer {
     if (folder) await removeFolder(folder)
   }
 
-  async #copy(source: string, format: Format, number: number) {
-    const { size } = await stat(source)
-    if (size > format.maxBytes) return source
+  async #copy(source: string, number: number) {
+    const { size, start } = await look(source)
+    const format = formatOf(start)
+    if (!format || size > PUBLISH_ARTIFACT_MAX_BYTES) return source
+    if (format === 'video') {
+      const copy = await this.#newFile(number)
+      return (await copyWithoutVideoMetadata(source, copy)) ? copy : source
+    }
     const original = await readFile(source)
-    const optimized = await format.optimize(original)
+    const optimized = await format(original)
     freeBuffer(original)
     if (optimized === original) return source
 
-    this.#folder ??= makeTemporaryFolder('brivalto-publish-media-')
-    const copy = join(await this.#folder, `${number}.${format.extension}`)
+    const copy = await this.#newFile(number)
     await writeFile(copy, optimized)
     freeBuffer(optimized)
     return copy
+  }
+
+  async #newFile(number: number) {
+    this.#folder ??= makeTemporaryFolder('brivalto-publish-media-')
+    return join(await this.#folder, String(number))
+  }
+}
+
+async function look(path: string) {
+  const file = await open(path)
+  try {
+    const { size } = await file.stat()
+    const { buffer } = await file.read(Buffer.alloc(12), 0, 12, 0)
+    return { size, start: buffer }
+  } finally {
+    await file.close()
   }
 }

@@ -63,7 +63,7 @@ function PublishContentsSummary({ contents }: { contents: PublishContents }) {
           <SizeList entries={folders} />
         </Disclosure>
       )}
-      {largest.some(({ path }) => /\.(?:png|jpe?g|webp|avif)$/i.test(path)) && (
+      {largest.some(({ path }) => /\.(?:png|jpe?g|webp|avif|mp4|mov)$/i.test(path)) && (
         <p className="publish-note">{t('publish.contentsOptimized')}</p>
       )}
     </>

@@ -57,8 +57,8 @@ addTexts({
     contentsLargest: ['Largest files', '最大的文件'],
     contentsFolders: ['By folder', '按文件夹'],
     contentsOptimized: [
-      'Publishing shrinks PNG files without loss and removes location and camera data from pictures.',
-      '发布时会无损压缩 PNG 文件，并移除图片中的位置和相机信息。',
+      'Publishing shrinks PNG files without loss and removes location and camera data from pictures and videos.',
+      '发布时会无损压缩 PNG 文件，并移除图片和视频中的位置和相机信息。',
     ],
 
     gamePublished: ['Your game is published', '游戏已发布'],
