@@ -133,7 +133,6 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     },
     removeUntouchedCanvas: ({ workspacePath }) =>
       canvas.store.withCanvasLock(workspacePath, () => removeUntouchedCanvas(workspacePath)),
-    pageToolRunning: (...panel) => pluginPages.pageTools.running(...panel),
     later: () => ({
       agents: agent.agents,
       conversations: agent.conversations,

@@ -32,7 +32,6 @@ interface Needs {
   mayWriteUnseen: (tool: string) => boolean
   pluginChanges: PluginChanges
   removeUntouchedCanvas: CheckpointRouteServices['removeUntouchedCanvas']
-  pageToolRunning: CheckpointRouteServices['pageToolRunning']
   later: () => Pick<CheckpointRouteServices, 'agents' | 'conversations' | 'rewind' | 'previews'>
 }
 
@@ -90,7 +89,7 @@ export function createHistoryServices(needs: Needs) {
     /** Resolves once a build finds the project's files whole: after the turns' closing snapshots and any restore. */
     async buildable(project: ProjectRecord) {
       await later().agents.turnsClosed(project.id)
-      const leave = await writes.enter(project.id, { isRead: true })
+      const leave = await writes.enter(project.id, { isRead: true, isWhole: true })
       leave()
       if ((await checkpoints.unfinished(project)) !== undefined)
         throw new RequestError(409, 'Recover the interrupted file restore before building')
@@ -117,7 +116,6 @@ export function createHistoryServices(needs: Needs) {
         settle: (project) => needs.pluginChanges.settle(project),
         busy: (project) => isWorking(project.id),
         removeUntouchedCanvas: needs.removeUntouchedCanvas,
-        pageToolRunning: needs.pageToolRunning,
       })
     },
   }

@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyBaseLogger, RouteHandlerMethod } from 'fastify'
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
+import type { KnownError } from '#shared/core/known-errors.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { settlesWithin } from '../core/settles-within.ts'
 import { untilAborted } from '../core/until-aborted.ts'
@@ -9,12 +11,14 @@ export const ENTER_WAIT_MS = 120_000
 
 export class ProjectWriteError extends Error {
   readonly statusCode = 409
-  readonly code: 'workspace_busy' | 'workspace_stale'
+  readonly code: 'plugin_working' | 'workspace_busy' | 'workspace_stale'
+  readonly values?: KnownError['values']
 
-  constructor(message: string, code: 'workspace_busy' | 'workspace_stale') {
+  constructor(message: string, code: ProjectWriteError['code'], values?: KnownError['values']) {
     super(message)
     this.name = 'ProjectWriteError'
     this.code = code
+    if (values) this.values = values
   }
 }
 
@@ -25,19 +29,28 @@ interface Workspace {
   version: string
   /** Admitted requests and service writes that have not finished. */
   admitted: Set<Admission>
-  lock?: { kind: LockKind; done: Promise<void> }
+  lock?: Lock
 }
+
+type Lock = { done: Promise<void> } & Hold
 
 interface Admission {
   isRead: boolean
   ended: Promise<void>
 }
 
-/** A snapshot only reads the workspace, so it and other reads go on side by side; a mutation is exclusive. */
-type LockKind = 'snapshot' | 'mutation'
+/**
+ * A snapshot only reads the workspace, so it and other reads go on side by side. They also do while a plugin works, for
+ * up to an hour, as they do during a turn. A mutation, such as a restore, is exclusive.
+ */
+type Hold = { kind: 'snapshot' | 'mutation' } | { kind: 'plugin'; titles: Titles }
+
+type Titles = Record<InterfaceLocale, string>
 
 export interface Access {
   isRead: boolean
+  /** Reads files that must fit together, such as those of an export. It waits until no plugin works on them. */
+  isWhole?: boolean
   /** The version that a write was made from. */
   version?: string
   /** For the log. */
@@ -88,7 +101,12 @@ export class ProjectWrites {
   }
 
   isMutating(projectId: string): boolean {
-    return this.#workspace(projectId).lock?.kind === 'mutation'
+    return isMutation(this.#workspace(projectId).lock)
+  }
+
+  /** Throws while an operation has the workspace to itself. */
+  assertFree(projectId: string): void {
+    if (this.isMutating(projectId)) throw this.#refusal(projectId)
   }
 
   version(projectId: string): string {
@@ -113,15 +131,18 @@ export class ProjectWrites {
   }
 
   /** Admits one request; a lock that starts later waits until the returned function is called. */
-  async enter(projectId: string, { isRead, version, route = 'a request' }: Access): Promise<() => void> {
+  async enter(
+    projectId: string,
+    { isRead, isWhole, version, route = 'a request' }: Access,
+  ): Promise<() => void> {
     const workspace = this.#workspace(projectId)
     const deadline = performance.now() + ENTER_WAIT_MS
-    while (workspace.lock && !(isRead && workspace.lock.kind === 'snapshot')) {
+    while (workspace.lock && !(isRead && allowsReads(workspace.lock, isWhole))) {
       const left = deadline - performance.now()
-      if ((workspace.lock.kind === 'mutation' && !isRead) || left <= 0) {
-        throw new ProjectWriteError(
+      if ((isMutation(workspace.lock) && !isRead) || left <= 0) {
+        throw this.#refusal(
+          projectId,
           'The workspace is being checkpointed or restored. Try again when it finishes.',
-          'workspace_busy',
         )
       }
       await settlesWithin(workspace.lock.done, left)
@@ -143,12 +164,13 @@ export class ProjectWrites {
     }
   }
 
-  /** Runs an operation that changes the workspace and must have it alone; refused while another one holds it. */
-  async exclusive<T>(projectId: string, operation: () => Promise<T> | T): Promise<T> {
-    if (this.#workspace(projectId).lock) {
-      throw new ProjectWriteError('Another workspace operation is running.', 'workspace_busy')
-    }
-    return await this.#hold(projectId, 'mutation', operation)
+  /**
+   * Runs an operation that changes the workspace and must have it alone; refused while another one holds it. A plugin's
+   * work has `titles`, for whoever is refused meanwhile.
+   */
+  async exclusive<T>(projectId: string, operation: () => Promise<T> | T, titles?: Titles): Promise<T> {
+    if (this.#workspace(projectId).lock) throw this.#refusal(projectId)
+    return await this.#hold(projectId, titles ? { kind: 'plugin', titles } : { kind: 'mutation' }, operation)
   }
 
   /**
@@ -159,7 +181,17 @@ export class ProjectWrites {
     const workspace = this.#workspace(projectId)
     signal?.throwIfAborted()
     while (workspace.lock) await unlessAborted(workspace.lock.done, signal)
-    return await unlessAborted(this.#hold(projectId, 'snapshot', operation, signal), signal)
+    return await unlessAborted(this.#hold(projectId, { kind: 'snapshot' }, operation, signal), signal)
+  }
+
+  #refusal(projectId: string, message = 'Another workspace operation is running.'): ProjectWriteError {
+    const { lock } = this.#workspace(projectId)
+    if (lock?.kind !== 'plugin') return new ProjectWriteError(message, 'workspace_busy')
+    return new ProjectWriteError(
+      `"${lock.titles.en}" is running. Stop it, or try again when it is done.`,
+      'plugin_working',
+      { title: lock.titles['zh-CN'] },
+    )
   }
 
   #admit(projectId: string, isRead: boolean, holder: string): () => void {
@@ -177,18 +209,18 @@ export class ProjectWrites {
 
   async #hold<T>(
     projectId: string,
-    kind: LockKind,
+    hold: Hold,
     operation: () => Promise<T> | T,
     signal?: AbortSignal,
   ): Promise<T> {
     const workspace = this.#workspace(projectId)
     const { promise: done, resolve: unlock } = Promise.withResolvers<void>()
-    workspace.lock = { kind, done }
+    workspace.lock = { ...hold, done }
     let stopWatching = () => {}
     try {
-      const inTheWay = [...workspace.admitted].filter(({ isRead }) => kind === 'mutation' || !isRead)
+      const inTheWay = [...workspace.admitted].filter(({ isRead }) => isMutation(hold) || !isRead)
       await unlessAborted(Promise.all(inTheWay.map(({ ended }) => ended)), signal)
-      stopWatching = this.#watchHold(projectId, `a ${kind}`)
+      stopWatching = this.#watchHold(projectId, `a ${hold.kind}`)
       return await operation()
     } finally {
       stopWatching()
@@ -212,6 +244,14 @@ export class ProjectWrites {
     }
     return workspace
   }
+}
+
+function isMutation(hold: Hold | undefined): boolean {
+  return hold !== undefined && hold.kind !== 'snapshot'
+}
+
+function allowsReads({ kind }: Hold, isWhole = false): boolean {
+  return kind === 'snapshot' || (kind === 'plugin' && !isWhole)
 }
 
 function unlessAborted<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {

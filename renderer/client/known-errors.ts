@@ -76,6 +76,7 @@ const CHINESE: Record<KnownErrorCode, string> = {
   node_changed: '节点的设置刚刚更改过。请重新生成。',
   order_waits:
     '之前的订单已保留，但暂时无法继续。请先解决下面的问题，然后重新生成：不会再次付费。如要重新下单，请更改任一设置。',
+  plugin_working: '“{{title}}”正在运行。请停止它，或等它完成后再试。',
   project_folder_missing: '找不到项目的文件夹。请检查它所在的磁盘是否已连接。',
   project_location_missing: '找不到存放项目的文件夹 {{location}}。请在“设置”→“通用”中选择其他位置。',
   project_too_large: '此项目太大，无法导出。',

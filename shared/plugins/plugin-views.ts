@@ -1,3 +1,4 @@
+import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { PreviewColorFilter } from '#shared/preview/preview-filter.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
 import type { ManifestCommand, ManifestPanel } from './manifest/contributions-schema.ts'
@@ -173,6 +174,22 @@ export interface PluginCommandView extends Contribution {
   slash?: string
   slots: NonNullable<ManifestCommand['slots']>
   run: ManifestCommand['run']
+}
+
+/** What a plugin does in a project, such as a command, with its title in each language. */
+export interface PluginWork {
+  plugin: string
+  titles: Record<InterfaceLocale, string>
+}
+
+export interface RunningPluginCommand extends PluginWork {
+  /** Of this run. */
+  id: string
+  /** The latest progress. */
+  message?: string
+  /** A page that the person needs to go on, such as a sign-in. */
+  url?: string
+  stopping?: boolean
 }
 
 /** A command that Home offers to begin with. */

@@ -2,7 +2,6 @@ import type { FastifyRequest } from 'fastify'
 import type { Route } from '#shared/api.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
-import { ProjectWriteError } from '../project-writes.ts'
 import type { CheckpointRouteServices } from './services.ts'
 
 const VERSION_HEADER = 'x-workspace-version'
@@ -51,24 +50,24 @@ const WAITING_ROUTES = new Set<string>([
 /** Requests that read the workspace as it is, also from a project list that doesn't know its version. */
 const READING_POSTS = new Set(['duplicate', 'export'])
 
-type Services = Pick<CheckpointRouteServices, 'store' | 'writes' | 'projects' | 'agents' | 'pageToolRunning'>
+type Services = Pick<CheckpointRouteServices, 'store' | 'writes' | 'projects' | 'agents'>
 
 /** Puts the write gate in front of every route of a project. */
 export function admitProjectRequests(server: HttpServer, services: Services) {
-  const { writes, pageToolRunning } = services
+  const { writes } = services
 
   server.addHook('preHandler', async (request, reply) => {
     const projectId = projectOf(request)
     if (projectId === undefined) return
     reply.header(VERSION_HEADER, writes.version(projectId))
-    if (isExempt(request, pageToolRunning)) return
+    if (isExempt(request)) return
     await admit(request, projectId, services).catch(refusedAs(409))
   })
 
   server.addHook('onSend', async (request, reply) => {
     const projectId = projectOf(request)
     // A restore may have started or ended meanwhile. Other replies keep the version that their content belongs to.
-    if (projectId !== undefined && isExempt(request, pageToolRunning)) {
+    if (projectId !== undefined && isExempt(request)) {
       reply.header(VERSION_HEADER, writes.version(projectId))
     }
   })
@@ -83,7 +82,7 @@ function routeNames({ routeOptions }: FastifyRequest): string[] {
   return routeOptions.url?.split('/').slice(3) ?? []
 }
 
-function isExempt(request: FastifyRequest, pageToolRunning: Services['pageToolRunning']): boolean {
+function isExempt(request: FastifyRequest): boolean {
   const names = routeNames(request)
   const [section, ...rest] = names
   if (section === undefined) return request.method === 'DELETE' // removing the project
@@ -91,13 +90,7 @@ function isExempt(request: FastifyRequest, pageToolRunning: Services['pageToolRu
   if (section === 'conversations') return rest.includes('checkpoints')
   if (section === 'publish' && request.method === 'DELETE') return true // cancelling it
   if (section === 'plugins') return rest.at(-1) === 'fork'
-  if (section !== 'plugin-files') return false
-  if (request.method !== 'GET') return true
-
-  // A page tool's reads must not wait for the workspace lock that its own caller holds.
-  const { projectId, publisher, name } = request.params as Record<string, string>
-  const panel = request.headers['x-plugin-panel']
-  return typeof panel === 'string' && pageToolRunning(projectId!, `${publisher}/${name}`, panel)
+  return section === 'plugin-files' && request.method !== 'GET'
 }
 
 async function admit(request: FastifyRequest, projectId: string, services: Services): Promise<void> {
@@ -115,17 +108,17 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
   // Exempt to avoid a deadlock: a turn's closing snapshot would wait for a message that waits for the closing.
   if (section === 'conversations') {
     if (request.method === 'GET') return
-    if (writes.isMutating(projectId) && !agents.isProjectBusy(projectId)) {
-      throw new ProjectWriteError('Another workspace operation is running.', 'workspace_busy')
-    }
+    if (!agents.isProjectBusy(projectId)) writes.assertFree(projectId)
     writes.assertVersion(projectId, version)
     return
   }
   // What a build writes must not count as the last turn's.
   if (['publish', 'build'].includes(names.at(-1)!)) await agents.turnsClosed(projectId)
-  const isRead = request.method === 'GET' || READING_POSTS.has(section!)
+  const isWhole = READING_POSTS.has(section!)
+  // A lease only keeps the game running.
+  const isRead = request.method === 'GET' || isWhole || names.includes('leases')
   const route = `${request.method} ${request.routeOptions.url}`
-  const leave = await writes.enter(projectId, { isRead, version, route })
+  const leave = await writes.enter(projectId, { isRead, isWhole, version, route })
   if (WAITING_ROUTES.has(route)) leave()
   else writes.track(request, leave)
 }

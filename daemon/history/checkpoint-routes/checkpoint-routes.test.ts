@@ -38,7 +38,7 @@ async function startProject(turns: Record<string, string>[] = []) {
   const conversation = await conversations.create(project)
   const server = createHttpServer()
   writes.install(server)
-  const state = { isBusy: false, runningPanel: '' }
+  const state = { isBusy: false }
   const playAgain = vi.fn()
   registerCheckpointRoutes(server, {
     store,
@@ -58,7 +58,6 @@ async function startProject(turns: Record<string, string>[] = []) {
     history: async () => ({ named: [], turns: 3 }),
     busy: () => state.isBusy,
     removeUntouchedCanvas: async () => {},
-    pageToolRunning: (_project, plugin, panel) => `${plugin} ${panel}` === state.runningPanel,
   })
   const routes = ['files', 'export', 'canvas/board', 'conversations/:id/turns', 'publish', 'tuning/save']
   for (const route of [...routes, 'plugin-files/:publisher/:name']) {
@@ -406,13 +405,32 @@ describe('the gate in front of project routes', () => {
     },
   )
 
-  test('while the workspace is held, only what belongs to the holder goes on', async () => {
+  test('while a plugin works, what only reads goes on, and the refusal names the work', async () => {
+    await using game = await startProject()
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const work = game.writes.exclusive('game', () => promise, { en: 'Draw maps', 'zh-CN': '绘制地图' })
+    for (const path of ['plugin-files/acme/maps', 'files'])
+      expect((await game.request('GET', path)).status).toBe(200)
+    const refused = {
+      error: '"Draw maps" is running. Stop it, or try again when it is done.',
+      code: 'plugin_working',
+      values: { title: '绘制地图' },
+    }
+    for (const path of ['conversations/1/turns', 'files'])
+      expect((await game.request('POST', path)).body).toEqual(refused)
+
+    const ended: string[] = []
+    const exported = game.request('POST', 'export').then(() => ended.push('export'))
+    ended.push('work')
+    resolve()
+    await Promise.all([work, exported])
+    expect(ended[0]).toBe('work')
+  })
+
+  test('while the workspace is restored, reads wait and messages are refused', async () => {
     await using game = await startProject()
     const { promise, resolve } = Promise.withResolvers<void>()
     const change = game.writes.exclusive('game', () => promise)
-    game.state.runningPanel = 'acme/maps editor'
-    const headers = { 'x-plugin-panel': 'editor' }
-    expect((await game.request('GET', 'plugin-files/acme/maps', { headers })).status).toBe(200)
     expect((await game.request('POST', 'conversations/1/turns')).body).toMatchObject({
       error: 'Another workspace operation is running.',
     })

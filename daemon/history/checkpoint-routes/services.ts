@@ -92,5 +92,4 @@ export interface CheckpointRouteServices {
   busy: (project: ProjectRecord) => boolean
   /** Removes a canvas that was only opened, and holds nobody's work. */
   removeUntouchedCanvas: (project: ProjectRecord) => Promise<void>
-  pageToolRunning: (projectId: string, pluginId: string, panel: string) => boolean
 }

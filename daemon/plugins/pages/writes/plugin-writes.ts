@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { errorMessage } from '#shared/core/error-message.ts'
 import type { ListedPluginChange, PluginAction, PluginChangeEntry } from '#shared/plugins/pages/files-api.ts'
+import type { PluginWork } from '#shared/plugins/plugin-views.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { CheckpointStore } from '../../../history/checkpoint-store/index.ts'
 import type { ProjectWrites } from '../../../history/project-writes.ts'
@@ -29,7 +30,7 @@ export class PluginChangeError extends Error {
 }
 
 export interface PluginWritesOptions {
-  writes: Pick<ProjectWrites, 'exclusive' | 'isMutating' | 'version' | 'changed'>
+  writes: Pick<ProjectWrites, 'assertFree' | 'exclusive' | 'isMutating' | 'version' | 'changed'>
   checkpoints: Pick<CheckpointStore, 'diff' | 'lostSight' | 'cleared' | 'undo'>
   /** Takes a checkpoint of a workspace that the caller holds. */
   snapshot: (project: ProjectRecord) => Promise<string>
@@ -55,14 +56,15 @@ export class PluginWrites {
 
   /**
    * Runs `operation` with the workspace held. `change` is absent when no file changed. When the operation fails, what it
-   * changed is recorded and its error rethrown.
+   * changed is recorded and its error rethrown. `titles` are for whoever is refused meanwhile.
    */
   run<T>(
     project: ProjectRecord,
     action: PluginAction,
     operation: () => Promise<T>,
+    titles: PluginWork['titles'] = { en: action.title, 'zh-CN': action.title },
   ): Promise<{ result: T; change?: PluginChangeEntry }> {
-    return this.#hold(project, async () => {
+    const record = async () => {
       const before = await this.#options.snapshot(project)
       const note: PendingNote = { id: randomUUID(), ...action, before, at: new Date().toISOString() }
       await writeNote(project, note).catch(failAs(NOT_NOTED, 500))
@@ -77,7 +79,8 @@ export class PluginWrites {
       const change = await this.#record(project, note).catch(failAs(NOT_RECORDED, 500))
       if (change) await this.#tell(project, change, change.changed, changeNotice(change))
       return { result, ...(change && { change }) }
-    })
+    }
+    return this.#hold(project, record, titles)
   }
 
   /**
@@ -149,17 +152,23 @@ export class PluginWrites {
     ])
   }
 
-  async #hold<T>(project: ProjectRecord, operation: () => Promise<T>): Promise<T> {
+  async #hold<T>(
+    project: ProjectRecord,
+    operation: () => Promise<T>,
+    titles?: PluginWork['titles'],
+  ): Promise<T> {
     const { writes, turnsClosed } = this.#options
     // A change made before a turn's closing snapshot would count as the turn's.
     await turnsClosed(project.id)
+    writes.assertFree(project.id) // first, since a command's own web build also makes the project busy
     // Checked again under the lock, which isn't taken in vain: saves are refused while it is held.
     if (this.busy(project)) throw new PluginChangeError(BUSY)
-    return await writes.exclusive(project.id, async () => {
+    const settled = async () => {
       if (this.busy(project)) throw new PluginChangeError(BUSY)
       await this.settle(project)
       return await operation()
-    })
+    }
+    return await writes.exclusive(project.id, settled, titles)
   }
 
   /** Never throws: the caller reports the operation's own error. */
