@@ -89,6 +89,7 @@ export function beginClosing(services: Services) {
   publish.stopWork()
   projects.examples.stopDownloads()
   plugins.market.stopDownloads()
+  plugins.running.close()
   pluginAuthoring.close()
   core.streams.closeAll()
 }

@@ -35,6 +35,7 @@ import { pluginCommandRoutes, type CommandRouteServices } from './runtime/routes
 import { packageRoutes, type PackageRouteServices } from './runtime/routes/package-routes.ts'
 import { projectPluginRoutes } from './runtime/routes/project-routes.ts'
 import { storeRoutes } from './runtime/routes/store-routes.ts'
+import { RunningCommands } from './runtime/running-commands.ts'
 
 interface Needs
   extends Omit<PluginServicesOptions, 'projectAt' | 'onBundledError' | 'bundledReplacements'>, MarketOptions {
@@ -100,6 +101,7 @@ export function createPluginServices(needs: Needs) {
       noticeNewCopies(project) // an undo can bring a deleted copy back
     },
   })
+  const running = new RunningCommands(events)
   const forEvents = projectHooks(services, { events, projects, log, askApproval: needs.askApproval })
   const forTypes = typePlugins(services)
   const projectTypes = new InstalledProjectTypes(forTypes)
@@ -140,6 +142,7 @@ export function createPluginServices(needs: Needs) {
   return {
     services,
     writes,
+    running,
     market,
     projectTypes,
     syncPluginTypes,
@@ -301,6 +304,7 @@ export function createPluginServices(needs: Needs) {
         plugins: services,
         projects,
         events,
+        running,
         writes,
         webBuilds: needs.webBuilds(),
         buildable: (project) => history.buildable(project),

@@ -145,14 +145,16 @@ export class PublishingService {
   async buildInto(
     project: ProjectRecord,
     folder: string,
+    signal: AbortSignal,
     workspaceFree?: () => Promise<void>,
   ): Promise<void> {
     assertBuildable(project)
     await workspaceFree?.()
+    signal.throwIfAborted()
     this.#assertCanBuild(project)
     const work = this.#begin(project.id)
     try {
-      await this.#needs.artifacts.buildFolder(project, folder, work.stop.signal)
+      await this.#needs.artifacts.buildFolder(project, folder, AbortSignal.any([signal, work.stop.signal]))
       await assertWhole(work)
     } finally {
       work.end()

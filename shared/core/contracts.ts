@@ -139,6 +139,8 @@ export const RUNTIME_EVENT_TYPES = [
   'project.updated',
   'project.plugins.changed',
   'plugin.command.progress',
+  'plugin.commands.running',
+  'plugin.command.ended',
   'plugin.notice',
   'plugin.draft.capture',
   'plugin.panel.capture',

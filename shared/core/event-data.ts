@@ -10,6 +10,8 @@ import type {
   TurnChange,
 } from '#shared/agent/turns.ts'
 import type { KnownError } from '#shared/core/known-errors.ts'
+import type { PluginCommandAnswer } from '#shared/plugins/api.ts'
+import type { PluginWork, RunningPluginCommand } from '#shared/plugins/plugin-views.ts'
 import type { GameTuningState } from '#shared/preview/game-tuning.ts'
 import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
@@ -55,6 +57,11 @@ export interface RuntimeEventData {
   'preview.tuning': GameTuningState
 
   'plugin.command.progress': { command: string; message: string; url?: string }
+  /** All that run now. */
+  'plugin.commands.running': { commands: RunningPluginCommand[] }
+  /** Only for a command whose window had gone by then. */
+  'plugin.command.ended': PluginWork &
+    Omit<PluginCommandAnswer, 'result'> & { error?: string } & Partial<KnownError>
   'plugin.notice': { plugin: string; message: string; tone?: string }
   'plugin.panel.open': { plugin: string; panel: string; state?: unknown; expires: number }
   'plugin.draft.capture': WindowRequest & { setupId: string; panel?: string; revision: string }

@@ -31,8 +31,11 @@ interface RuntimeEventBusOptions {
   project?: (event: RuntimeEvent) => RuntimeEvent
 }
 
-/** Each of these events supersedes the previous one of its conversation, so replay keeps only the newest. */
-const SNAPSHOT_EVENTS: ReadonlySet<RuntimeEventType> = new Set(['agent.nativeActivity.changed'])
+/** Each of these events supersedes the previous one of its conversation or project, so replay keeps only the newest. */
+const SNAPSHOT_EVENTS: ReadonlySet<RuntimeEventType> = new Set([
+  'agent.nativeActivity.changed',
+  'plugin.commands.running',
+])
 
 /** The service's log of project events in memory: clients replay what they missed, or learn that they must reload. */
 export class RuntimeEventBus {

@@ -14,6 +14,7 @@ import type {
   PluginPreview,
   PluginStarter,
   ProjectPlugin,
+  RunningPluginCommand,
   ToolApprovalGrant,
   UninstallPreview,
 } from './plugin-views.ts'
@@ -37,6 +38,15 @@ export const PluginConfigurationBody = Type.Unsafe<Record<string, string | boole
   maxProperties: 100,
   additionalProperties: { type: ['string', 'boolean', 'null'] },
 })
+
+export interface PluginCommandAnswer {
+  /** `null` when the command gave none. */
+  result: unknown
+  /** Absent when no file changed. */
+  change?: PluginChangeEntry
+  /** The person stopped it. */
+  stopped?: true
+}
 
 type Switch = { body: Type.Static<typeof PluginSwitchBody> }
 type SkillQuery = Type.Static<typeof PluginSkillQuery>
@@ -85,11 +95,13 @@ export interface PluginsApi {
   'GET /projects/:projectId/plugins': { query: LocaleQuery; answer: { plugins: ProjectPlugin[] } }
   'PUT /projects/:projectId/plugins/:publisher/:name': Switch
   'GET /projects/:projectId/plugin-commands': { query: LocaleQuery; answer: PluginCommandView[] }
-  /** `command` is "publisher/name:command". `result` is null when the command gave none; `change` is there when files changed. */
+  /** `command` is "publisher/name:command". */
   'POST /projects/:projectId/plugin-commands': {
     body: Type.Static<typeof PluginCommandBody>
-    answer: { result: unknown; change?: PluginChangeEntry }
+    answer: PluginCommandAnswer
   }
+  'GET /projects/:projectId/plugin-commands/running': { answer: RunningPluginCommand[] }
+  'DELETE /projects/:projectId/plugin-commands/running/:id': object
   'GET /projects/:projectId/plugin-canvas': { query: LocaleQuery; answer: { nodes: PluginCanvasNode[] } }
   'GET /projects/:projectId/plugin-preview': { query: LocaleQuery; answer: PluginPreview }
   'GET /projects/:projectId/plugin-browser-shortcuts': { query: LocaleQuery; answer: PluginBrowserShortcut[] }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { cp, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import type { RunningPluginCommand } from '#shared/plugins/plugin-views.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
@@ -122,6 +123,59 @@ test('a host that exits or spins fails one call; three times quarantine the plug
 
   await service.call('POST /plugin-store/:publisher/:name/restart', { params: KIT })
   expect(await run('ping')).toEqual({ status: 200, result: 'pong' })
+})
+
+test('a command goes on without its client; stopped, even one that ignores it leaves everything free', async () => {
+  const { service, project } = await startWith({
+    manifest: { contributes: { commands: [{ id: 'dig', title: '%dig%', run: { native: 'dig' } }] } },
+    files: { 'locales/en.json': { dig: 'Dig' }, 'locales/zh-CN.json': { dig: '挖掘' } },
+    native: `import fs from 'node:fs'
+      export const activate = (context) => context.registerCommand('dig', (_, { progress }) => {
+        fs.writeFileSync(context.project.folder + '/hole.txt', 'deep')
+        progress('Deep')
+        return new Promise(() => {})
+      })`,
+  })
+  const agent = await startAgent(service, project)
+  const { next, hasFile, send } = agent.conversation
+  const params = { projectId: project.id }
+  const client = new AbortController()
+  const dig = (signal?: AbortSignal) =>
+    service.request(`/projects/${project.id}/plugin-commands`, { body: { command: 'acme/kit:dig' }, signal })
+  const asked = dig(client.signal).catch(() => {})
+  const digging = async (): Promise<RunningPluginCommand> => {
+    const [command] = (await next('plugin.commands.running')).data.commands
+    return command?.message ? command : digging()
+  }
+  const command = await digging()
+  const work = { plugin: 'acme/kit', titles: { en: 'Dig', 'zh-CN': '挖掘' } }
+  expect(command).toEqual({ ...work, id: command.id, message: 'Deep' })
+  client.abort()
+  await asked
+  expect(await (await dig()).json()).toMatchObject({ code: 'plugin_working', values: { title: '挖掘' } })
+  await expect(send('Go on')).rejects.toThrow('is running')
+
+  const running = 'GET /projects/:projectId/plugin-commands/running'
+  expect(await service.call(running, { params })).toEqual([command])
+  const stop = () =>
+    service.call('DELETE /projects/:projectId/plugin-commands/running/:id', {
+      params: { ...params, id: command.id },
+    })
+  await Promise.all([stop(), stop()])
+  const { change, ...end } = (await next('plugin.command.ended')).data
+  expect(end).toEqual({ ...work, stopped: true })
+  await stop()
+  expect(await service.call(running, { params })).toEqual([])
+  await service.call('POST /projects/:projectId/plugin-changes/:changeId/undo', {
+    params: { ...params, changeId: change!.id },
+  })
+  expect(hasFile('hole.txt')).toBe(false)
+  await agent.call({ name: 'write', args: { path: 'note.txt', content: 'Hello' } })
+
+  const last = dig()
+  await digging()
+  await service.stop()
+  expect(await (await last).json()).toMatchObject({ stopped: true })
 })
 
 test.skipIf(process.platform === 'win32')(

@@ -26,6 +26,14 @@ export function postPluginCommand(projectId: string, command: string, input?: un
   })
 }
 
+export function listRunningCommands(projectId: string) {
+  return request('GET /projects/:projectId/plugin-commands/running', { params: { projectId } })
+}
+
+export function stopPluginCommand(projectId: string, id: string) {
+  return request('DELETE /projects/:projectId/plugin-commands/running/:id', { params: { projectId, id } })
+}
+
 export function getPluginPreviewContributions(projectId: string) {
   return request('GET /projects/:projectId/plugin-preview', {
     params: { projectId },

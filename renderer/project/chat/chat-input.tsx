@@ -9,6 +9,7 @@ import { UnfinishedRestoreNotice } from '../cards/unfinished-restore-notice.tsx'
 import { answerQuestions, decideApproval, holdQuestions } from '../commands/answers.ts'
 import { thenWrite } from '../commands/next-message.ts'
 import { ChatComposer } from '../composer/chat-composer.tsx'
+import { RunningCommandList } from '../composer/waiting/running-command-list.tsx'
 import type { WindowState } from '../window/project-window.ts'
 import { useProjectWindow, useWindowState, useWindowStates } from '../window/use-project-window.ts'
 import {
@@ -55,6 +56,7 @@ export function ChatInput({
           onClose={() => projectWindow.set({ unfinishedRestore: false })}
         />
       )}
+      <RunningCommandList />
       {conversationId && !isBlocked && (
         <ChatComposer
           key={conversationId}

@@ -1,6 +1,7 @@
 import { ApiError } from '../../client/api-error.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { saveServiceDownload } from '../../client/downloads.ts'
+import { stopPluginCommand } from '../../client/requests/plugin-pages.ts'
 import { startPreview, stopPreview } from '../../client/requests/preview.ts'
 import { deleteProject, renameProject } from '../../client/requests/projects.ts'
 import { getPublishContents } from '../../client/requests/publishing.ts'
@@ -45,6 +46,17 @@ export async function noticeLimits(projectWindow: ProjectWindow) {
     (await getPublishContents(projectWindow.projectId).catch(() => undefined)) ?? {}
   if (path) projectWindow.notice(t('workspace.exportedForRoot', { path }))
   else if (hasLocalRooms) projectWindow.notice(t('workspace.exportedLocalRooms'))
+}
+
+/** True once the service has begun to stop it. */
+export async function stopCommand(projectWindow: ProjectWindow, id: string): Promise<boolean> {
+  try {
+    await stopPluginCommand(projectWindow.projectId, id)
+    return true
+  } catch (error) {
+    projectWindow.report(error)
+    return false
+  }
 }
 
 export async function rename(projectWindow: ProjectWindow, newName: string) {

@@ -59,6 +59,12 @@ addTexts({
       interrupted: ['Interrupted', '已中断'],
     },
   },
+  runningCommands: {
+    label: ['Plugins at work', '正在运行的插件'],
+    openLink: ['Open the page that it needs', '打开它需要的网页'],
+    stop: ['Stop', '停止'],
+    stopping: ['Stopping…', '正在停止…'],
+  },
   planStatus: {
     step: ['{{current}} of {{total}} · {{step}}', '{{current}}/{{total}} · {{step}}'],
     completed: ['{{completed}} of {{total}} steps done', '已完成 {{completed}}/{{total}} 步'],

@@ -19,9 +19,24 @@ import {
 /** Takes in an event that is newer than the state. */
 export function applyRuntimeEvent(state: ConversationState, event: RuntimeEvent): ConversationState {
   const isOurs = state.conversation !== undefined && event.conversationId === state.conversation.id
-  const keepsNotice = event.type === 'agent.nativeActivity.changed' && isOurs
-  const next = { ...state, lastEventId: event.id, notice: keepsNotice ? state.notice : undefined }
+  const notice = isBackgroundNews(event, isOurs) ? state.notice : undefined
+  const next = { ...state, lastEventId: event.id, notice }
   return isOurs || !isOfOneConversation(event) ? changeByType(next, event) : next
+}
+
+/** Comes at any time, and often. A notice stays: it may say what the work in the background has refused. */
+function isBackgroundNews({ type, data }: RuntimeEvent, isOurs: boolean) {
+  switch (type) {
+    case 'agent.nativeActivity.changed':
+      return isOurs
+    case 'plugin.commands.running':
+      return data.commands.length > 0
+    case 'plugin.command.progress':
+    case 'project.files.changed':
+      return true
+    default:
+      return false
+  }
 }
 
 const CONVERSATION_EVENTS = [

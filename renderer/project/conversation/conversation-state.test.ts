@@ -157,6 +157,11 @@ test('what a turn changed can be undone, reapplied and forgotten', () => {
 test('a notice goes with the next event, but not with news of background work', () => {
   const noted = conversationStateReducer(loaded, { type: 'notice', message: 'Careful' })
   const activity = { activity: { approvals: [], tasks: [] } }
+  const command = { id: '1', plugin: 'acme/kit', titles: { en: 'Dig', 'zh-CN': '挖' } }
   expect(play([['agent.nativeActivity.changed', undefined, activity]], noted).notice).toBe('Careful')
+  expect(play([['plugin.commands.running', undefined, { commands: [command] }]], noted).notice).toBe(
+    'Careful',
+  )
+  expect(play([['plugin.commands.running', undefined, { commands: [] }]], noted).notice).toBeUndefined()
   expect(play([['agent.completed', 't9', {}, 'other']], noted).notice).toBeUndefined()
 })

@@ -2,6 +2,7 @@ import type { RuntimeEventData } from '#shared/core/event-data.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
 import { getConversation, listConversations } from '../../client/requests/conversations.ts'
+import { listRunningCommands } from '../../client/requests/plugin-pages.ts'
 import { getProject } from '../../client/requests/projects.ts'
 import { getPublishState } from '../../client/requests/publishing.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
@@ -24,6 +25,7 @@ export class EventEffects {
   #savedTuning: string | undefined
   #publishEnds = 0
   #listReads = 0
+  #commandReads = 0
 
   constructor(projectWindow: ProjectWindow, conversationId: string, stopped: AbortSignal) {
     this.#window = projectWindow
@@ -58,6 +60,13 @@ export class EventEffects {
         projectWindow.set({ commandProgress: { command, message } })
         return url && isOpenableLink(url) ? projectWindow.set({ openLink: { url, message } }) : undefined
       }
+      case 'plugin.commands.running':
+        this.#commandReads++
+        return projectWindow.set({ runningCommands: event.data.commands })
+      case 'plugin.command.ended':
+        return void import('../plugins/commands/run-command.ts').then(({ reportCommandEnd }) =>
+          reportCommandEnd(projectWindow, event.data),
+        )
       case 'workspace.restored':
         return this.#workspaceRestored(event)
       case 'preview.tuning': {
@@ -98,11 +107,16 @@ export class EventEffects {
     }
   }
 
-  /** A publication goes on without the window that began it. */
-  readPublishing() {
+  /** A publication and a plugin's command go on without the window that began them. */
+  readRunning() {
+    const projectWindow = this.#window
     const ends = this.#publishEnds
-    this.#read(getPublishState(this.#window.projectId), ({ publishing }) => {
-      if (ends === this.#publishEnds && !this.#window.state.publishesHere) this.#window.set({ publishing })
+    this.#read(getPublishState(projectWindow.projectId), ({ publishing }) => {
+      if (ends === this.#publishEnds && !projectWindow.state.publishesHere) projectWindow.set({ publishing })
+    })
+    const read = ++this.#commandReads
+    this.#read(listRunningCommands(projectWindow.projectId), (runningCommands) => {
+      if (read === this.#commandReads) projectWindow.set({ runningCommands })
     })
   }
 

@@ -33,7 +33,7 @@ export class ProjectEventPump {
       onReset: () => this.#reset(),
     })
     this.#stopped.signal.addEventListener('abort', stop)
-    this.#effects.readPublishing()
+    this.#effects.readRunning()
   }
 
   /** Final: another conversation gets its own pump. */
@@ -75,7 +75,7 @@ export class ProjectEventPump {
     projectWindow.set({ conversations: rest.conversations })
     projectWindow.dispatch({ type: 'initialized', project: rest.project, detail })
     projectWindow.raiseWorkspaceRevision()
-    this.#effects.readPublishing()
+    this.#effects.readRunning()
     return detail
   }
 }

@@ -3,6 +3,7 @@ import type { ContextUsage } from '#shared/agent/conversation-view.ts'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities.ts'
 import type { PluginUiParams } from '#shared/plugins/pages/methods.ts'
+import type { RunningPluginCommand } from '#shared/plugins/plugin-views.ts'
 import type { GameTuningState } from '#shared/preview/game-tuning.ts'
 import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
 import { errorText } from '../../client/api-error.ts'
@@ -88,6 +89,7 @@ export interface WindowState {
   pickingClient?: string
   tuning?: GameTuningState
   commandProgress?: { command: string; message: string }
+  runningCommands: readonly RunningPluginCommand[]
   pluginQuestion?: {
     plugin: string
     request: PluginUiParams['ui.confirm']
@@ -146,6 +148,7 @@ export class ProjectWindow {
       picks: [],
       panelContexts: {},
       removedPanelKeys: [],
+      runningCommands: [],
     }))
   }
 

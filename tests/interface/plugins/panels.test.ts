@@ -234,6 +234,40 @@ test('commands stand in their slots and run', async () => {
   await page.getByText('This game runs in its own engine').waitFor()
 })
 
+test('a long command is followed in every window, named to whoever must wait, and stopped', async () => {
+  const dig = { id: 'dig', title: 'Dig', run: { native: 'dig' }, slots: [{ slot: 'project.toolbar' }] }
+  const plugin = {
+    manifest: { contributes: { commands: [dig] } },
+    native: `import fs from 'node:fs'
+      export const activate = (context) => context.registerCommand('dig', (_, { progress, signal }) => {
+        fs.writeFileSync(context.project.folder + '/hole.txt', 'deep')
+        progress('Ten metres deep', { url: 'https://example.com/permit' })
+        return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+      })`,
+  }
+  const options = { files: GAME, steps: [{ text: 'Good morning.' }] }
+  const { page, prompt, say } = await openPluginWindow(app, { 'acme/kit': plugin }, options)
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const running = page.getByRole('list', { name: 'Plugins at work' })
+  await press('Dig')
+  await press('Cancel') // of the link's dialog
+  await running.getByText('Ten metres deep').waitFor()
+  await say('Hello')
+  await page.getByRole('alert').getByText('"Dig" is running.').waitFor()
+
+  await page.reload()
+  await press('Open the page that it needs')
+  await page.getByText('It leads to example.com').waitFor()
+  await press('Cancel')
+  expect(await accessibilityProblems(page)).toEqual([])
+  await press('Stop')
+  await page.getByText('Dig: stopped').waitFor()
+  await running.waitFor({ state: 'detached' })
+  expect(await prompt.innerText()).toBe('Hello')
+  await prompt.press('Enter')
+  await page.locator('.turn').getByText('Good morning.').waitFor()
+})
+
 test('a frozen page brings its dialog', async () => {
   const { page, press } = await openNotes()
   // A hidden page, which shares its process with the one that freezes.

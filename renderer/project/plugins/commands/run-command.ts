@@ -1,9 +1,12 @@
+import type { RuntimeEventData } from '#shared/core/event-data.ts'
+import type { PluginCommandAnswer } from '#shared/plugins/api.ts'
 import { draftSetupId } from '#shared/plugins/builder/plugin-setup.ts'
-import type { PluginChangeEntry } from '#shared/plugins/pages/files-api.ts'
 import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
-import { errorText } from '../../../client/api-error.ts'
+import { ApiError, errorText } from '../../../client/api-error.ts'
+import { knownErrorText } from '../../../client/known-errors.ts'
 import { runDraftPageCommand } from '../../../client/requests/plugin-builder.ts'
 import { postPluginCommand, undoPluginChange } from '../../../client/requests/plugin-pages.ts'
+import { currentLanguage } from '../../../i18n/language.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
 import { runAfterPendingSave } from '../../../navigation/pending-save.ts'
@@ -20,6 +23,8 @@ import type { ProjectWindow } from '../../window/project-window.ts'
 import type { PluginPanel } from '../plugin-contributions.ts'
 import { openPluginPanel } from '../window-panels.ts'
 import './texts.ts'
+
+const STOPPED = 'The person stopped the command'
 
 /** Runs a command that the person chose, and tells them how it went. Never rejects. */
 export async function runPluginCommand(
@@ -48,17 +53,18 @@ export async function runPluginCommand(
     try {
       await prepareWebBuild(projectWindow, command)
       const takesInput = 'native' in run && run.input !== undefined
-      const { result, change } = await postPluginCommand(
+      const { result, change, stopped } = await postPluginCommand(
         projectWindow.projectId,
         id,
         takesInput ? input : undefined,
       )
-      showPluginChangeToast(projectWindow, title, change)
-      return { result }
+      showEndToast(projectWindow, title, { change, stopped })
+      return stopped ? { error: STOPPED } : { result }
     } catch (failure) {
       const error = errorText(failure)
-      const description = t('pluginLog.commandFailed', { plugin, error })
-      toast({ title, description, tone: 'danger', action: viewLogAction(projectWindow, plugin) })
+      const isRefusal = failure instanceof ApiError && failure.status === 409
+      if (isRefusal) toast({ title, description: error, tone: 'danger' })
+      else showFailureToast(projectWindow, command, error)
       return { error }
     }
   }
@@ -77,8 +83,9 @@ export async function runPageCommand(
   if (command && !runsPluginCode(command)) return runAppCommand(projectWindow, panel, command, { id, input })
 
   if (command) await prepareWebBuild(projectWindow, command)
-  const { result, change } = await postPluginCommand(projectWindow.projectId, id, input)
-  if (change?.changed.length) showPluginChangeToast(projectWindow, command?.title ?? id, change)
+  const { result, change, stopped } = await postPluginCommand(projectWindow.projectId, id, input)
+  if (change?.changed.length) showEndToast(projectWindow, command?.title ?? id, { change, stopped })
+  if (stopped) throw new Error(STOPPED)
   return result
 }
 
@@ -99,7 +106,7 @@ export async function runDraftPluginCommand(
     return runAppCommand(projectWindow, panel, command, { id: name, input })
   }
   const { result, change } = await runDraftPageCommand(workspace, name, input)
-  if (change?.changed.length) showPluginChangeToast(projectWindow, command.title, change)
+  if (change?.changed.length) showEndToast(projectWindow, command.title, { change })
   return result
 }
 
@@ -118,6 +125,26 @@ async function runAppCommand(
   return null
 }
 
+/** For a command whose own window has gone. */
+export function reportCommandEnd(
+  projectWindow: ProjectWindow,
+  { plugin, titles, error, change, stopped, ...known }: RuntimeEventData['plugin.command.ended'],
+) {
+  const title = titles[currentLanguage]
+  if (error === undefined) showEndToast(projectWindow, title, { change, stopped })
+  else showFailureToast(projectWindow, { plugin, title }, knownErrorText(known, error))
+}
+
+function showFailureToast(
+  projectWindow: ProjectWindow,
+  { plugin, title }: Pick<PluginCommandView, 'plugin' | 'title'>,
+  error: string,
+) {
+  const description = t('pluginLog.commandFailed', { plugin, error })
+  const action = viewLogAction(projectWindow, plugin)
+  projectWindow.host.toast({ title, description, tone: 'danger', action })
+}
+
 /** A toast's action. */
 export function viewLogAction(projectWindow: ProjectWindow, plugin: string) {
   return { label: t('pluginLog.viewLog'), onClick: () => projectWindow.set({ pluginLog: plugin }) }
@@ -130,13 +157,13 @@ async function prepareWebBuild(projectWindow: ProjectWindow, command: PluginComm
   await closeGuardRegistry.flush()
 }
 
-function showPluginChangeToast(
+function showEndToast(
   projectWindow: ProjectWindow,
   command: string,
-  change: Pick<PluginChangeEntry, 'id' | 'changed'> | undefined,
+  { change, stopped }: Omit<PluginCommandAnswer, 'result'>,
 ) {
   const { toast } = projectWindow.host
-  const title = t('pluginCommands.done', { title: command })
+  const title = t(`pluginCommands.${stopped ? 'stopped' : 'done'}`, { title: command })
   if (!change?.changed.length) return toast({ title })
 
   const undo = async () => {

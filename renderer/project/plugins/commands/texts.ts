@@ -4,6 +4,7 @@ addTexts({
   pluginCommands: {
     badLink: ["Its link isn't a valid web address.", '它的链接不是有效的网址。'],
     done: ['{{title}}: done', '{{title}}：已完成'],
+    stopped: ['{{title}}: stopped', '{{title}}：已停止'],
   },
   pluginLog: {
     commandFailed: ['{{plugin}} failed: {{error}}', '{{plugin}} 出错：{{error}}'],
