@@ -68,7 +68,13 @@ async function measureBrowser(folder: string, display: Display) {
     environment: isolated.environment,
     proxy: { mode: 'direct' as const },
   }
-  const ignored = { chooseFolder: undefined, openElsewhere() {}, onAllClosed() {}, onLost() {} }
+  const ignored = {
+    flags: () => [],
+    chooseFolder: undefined,
+    openElsewhere() {},
+    onAllClosed() {},
+    onLost() {},
+  }
   const windows = new ChromiumWindows({ setup, profile: join(folder, 'empty'), ...ignored })
   const times: number[] = []
   for (let run = 0; run <= STARTS; run++) {

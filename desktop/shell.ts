@@ -132,8 +132,8 @@ export class Shell {
     await this.#startBackgroundRunning()
     const environment = await this.network.start()
     this.gameSignIn = gameSignInIssuer(environment)
-    windows?.prepare()
     this.pages = await this.platform.serveInterface(() => this.runtime)
+    windows?.prepare() // its browser must know where the pages are
     this.games = createGameServices(this)
     const externalMcpLauncher = await this.#installMcpLauncher()
     await this.markRunning()

@@ -403,7 +403,7 @@ test('a game’s sign-in gets a window; the folder chooser answers, and ends wit
   await eventually(() => isProcessRunning(pid)).toBe(false)
 })
 
-test('a second start brings the window forward; it restarts; a killed shell leaves nothing, a killed browser the plain tab', async () => {
+test('a second start brings the window forward; it restarts, also when its port is taken; a killed shell leaves nothing, a killed browser the plain tab', async () => {
   const folder = await temporaryFolder()
   await using first = await startApplication(folder, display)
   const page = await first.window()
@@ -412,14 +412,23 @@ test('a second start brings the window forward; it restarts; a killed shell leav
   expect([await second.printed(/(open already)/), await second.exited]).toEqual(['open already', 0])
   await eventually(() => page.evaluate('document.hasFocus()')).toBe(true)
 
-  await page.evaluate('void brivaltoDesktop.restartApp()')
+  await page.evaluate(`localStorage.draft = 'Make it jump'; void brivaltoDesktop.restartApp()`)
   await first.printed(/own window[^]*own window/)
 
   const started = descendants(first.shell.pid!)
   first.shell.kill('SIGKILL')
   await eventually(() => started.filter(isProcessRunning)).toEqual([])
+  const port = Number(await readFile(join(folder, 'shell', 'interface-port'), 'utf8'))
+  const stranger = createPageServer((_, response) => response.end('Not Brivalto'))
+  await listen(stranger, port)
+  onTestFinished(() => closeServer(stranger))
   await using third = await startApplication(folder, display)
-  const browser = await (await third.window()).context().browser()!.newBrowserCDPSession()
+  const next = await third.window()
+  expect(await next.evaluate('localStorage.draft')).toBe('Make it jump')
+  const { url, token } = (await serviceState(next)).runtime!
+  const asked = `fetch('${url}/projects', { headers: { authorization: 'Bearer ${token}' } })`
+  expect(await next.evaluate(`${asked}.then(({ ok }) => ok)`)).toBe(true)
+  const browser = await next.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await browser.send('SystemInfo.getProcessInfo')
   process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
   await third.printed(/The browser stopped \(SIGKILL\)\. .*tab[^]*open at/)

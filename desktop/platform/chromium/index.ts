@@ -12,7 +12,7 @@ import { pageNotifications } from './notifications.ts'
 import { ChromiumPartitions } from './partitions.ts'
 import { createSystem } from './system.ts'
 import { tabCapture } from './tab-capture.ts'
-import { startLastingWebHost, type WebHost } from './web-host.ts'
+import { startLastingWebHost, type LastingWebHost } from './web-host.ts'
 import { ChromiumWebTabs } from './web-tabs/index.ts'
 import { ChromiumWindows } from './windows.ts'
 
@@ -42,6 +42,7 @@ export function createChromiumPlatform(environment: Application['environment']):
       ? new ChromiumWindows({
           setup,
           profile: join(userData, 'window-profile'),
+          flags: () => interfaceAddress(host),
           chooseFolder: folderChooser(environment),
           openElsewhere: (url) => void openElsewhere(url),
           onAllClosed: () => application.emit('all-windows-closed'),
@@ -51,7 +52,7 @@ export function createChromiumPlatform(environment: Application['environment']):
   const partitions = setup && new ChromiumPartitions(setup, join(userData, 'partitions'), windows)
   const webTabs =
     setup && windows && new ChromiumWebTabs(setup, join(userData, 'partitions', 'brivalto-browser'))
-  let host: WebHost | undefined
+  let host: LastingWebHost | undefined
 
   return {
     os: process.platform,
@@ -69,7 +70,7 @@ export function createChromiumPlatform(environment: Application['environment']):
     },
     async serveInterface(runtime) {
       host = await startLastingWebHost({ folder: join(root, 'dist', 'renderer'), runtime }, userData)
-      const { origin } = host
+      const origin = windows ? host.lastingOrigin : host.origin
       const pageUrl = (fileName: string) => `${origin}/${fileName === 'index.html' ? '' : fileName}`
       return { pageUrl, origin, frameAncestor: origin, isDevelopment: false, built: buildInterface(root) }
     },
@@ -92,6 +93,12 @@ export function createChromiumPlatform(environment: Application['environment']):
       return { setEnabled: (enabled) => setEnabled(client, enabled) }
     },
   }
+}
+
+/** Lets a window find the interface at the origin that its drafts and preferences belong to, also on another port. */
+function interfaceAddress({ origin, lastingOrigin }: Partial<LastingWebHost> = {}) {
+  if (!origin || !lastingOrigin || origin === lastingOrigin) return []
+  return [`--host-resolver-rules=MAP ${new URL(lastingOrigin).host} ${new URL(origin).host}`]
 }
 
 async function buildInterface(root: string) {

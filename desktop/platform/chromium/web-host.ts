@@ -91,14 +91,19 @@ async function startWebHost({ folder, runtime, port = 0 }: WebHostOptions): Prom
   }
 }
 
+export interface LastingWebHost extends WebHost {
+  /** With the port of the first start, where `origin` has another while a different program uses that one. */
+  lastingOrigin: string
+}
+
 /**
- * The host on the port that it had the first time, since the interface's stored preferences belong to its origin.
+ * The host on the port that it had the first time, since drafts and preferences belong to the interface's origin.
  * While that port is taken it uses any other.
  */
 export async function startLastingWebHost(
   options: Pick<WebHostOptions, 'folder' | 'runtime'>,
   stateFolder: string,
-): Promise<WebHost> {
+): Promise<LastingWebHost> {
   const portFile = join(stateFolder, 'interface-port')
   const kept = Number(await readFile(portFile, 'utf8').catch(ifMissing('')))
   const isKept = Number.isInteger(kept) && kept > 0 && kept < 65_536
@@ -108,8 +113,9 @@ export async function startLastingWebHost(
       return startWebHost(options)
     },
   )
-  if (!isKept) await writeFileAtomic(portFile, new URL(host.origin).port)
-  return host
+  if (isKept) return { ...host, lastingOrigin: `http://127.0.0.1:${kept}` }
+  await writeFileAtomic(portFile, new URL(host.origin).port)
+  return { ...host, lastingOrigin: host.origin }
 }
 
 function refuse(response: ServerResponse) {

@@ -35,6 +35,8 @@ const FLAGS = [
 interface ChromiumWindowsOptions {
   setup: BrowserSetup
   profile: string
+  /** More for the browser's command line, asked for when it starts. */
+  flags: () => string[]
   chooseFolder: Windows['chooseFolder']
   /** For a link that the browser opened in a window of its own accord. */
   openElsewhere(url: string): void
@@ -65,7 +67,8 @@ export class ChromiumWindows implements Windows {
 
   prepare() {
     if (this.#browser || this.#firstPage) return
-    const browser = new Browser(this.#options.setup, this.#options.profile, [...FLAGS, EMPTY_WINDOW])
+    const { setup, profile, flags } = this.#options
+    const browser = new Browser(setup, profile, [...FLAGS, ...flags(), EMPTY_WINDOW])
     this.#browser = browser
     browser.on('page', (page, opener) => this.#sort(page, opener))
     this.#firstPage = Promise.all([this.#nextPage(browser), browser.started]).then(([page]) => centered(page))
