@@ -1,4 +1,5 @@
 import { useMemo, useState, type CSSProperties } from 'react'
+import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import {
   cacheHitPercent,
   dailyTokens,
@@ -18,6 +19,8 @@ import { ShareIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { Stat } from '../../ui/kit/marks.tsx'
+import { modelLabel, type CatalogModel } from '../../widgets/models/catalog-model.ts'
+import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import { ProviderMark } from '../../widgets/providers/provider-mark.tsx'
 import { SettingsGroup, SettingsLoading, SettingsReadError } from '../parts/settings-layout.tsx'
 import { UsageShareCard } from './card/usage-share-card.tsx'
@@ -38,7 +41,13 @@ export function UsageStats() {
   const [color, setColor] = useState(readUsageColor)
   const [isSharing, setSharing] = useState(false)
   const today = currentDay()
-  const summary = useMemo(() => report && summarizeUsage(report, range, today), [report, range, today])
+  const { models } = useModelCatalog({
+    agentRuntimes: report?.rows.some(({ provider }) => isAgentRuntimeId(provider)),
+  })
+  const summary = useMemo(
+    () => report && withModelNames(summarizeUsage(report, range, today), models),
+    [report, range, today, models],
+  )
   const weeks = useMemo(() => report && usageHeatmap(dailyTokens(report), today), [report, today])
 
   const period = summary && weeks && { summary, weeks, range, today }
@@ -139,6 +148,15 @@ function UsageTotals({ summary: { totals } }: { summary: UsageSummary }) {
       />
     </div>
   )
+}
+
+/** The files know only ids. A model that is no longer on offer keeps its id. */
+function withModelNames(summary: UsageSummary, models: readonly CatalogModel[]): UsageSummary {
+  const names = new Map(models.map((model) => [`${model.provider}/${model.id}`, modelLabel(model).name]))
+  return {
+    ...summary,
+    models: summary.models.map((group) => ({ ...group, label: names.get(group.key) ?? group.label })),
+  }
 }
 
 interface UsageBreakdownProps {
