@@ -146,3 +146,18 @@ export function serveThread(work: ThreadWork) {
     )
   })
 }
+
+/** What a thread polls with `isStopped`: while it is busy, it receives no messages. */
+export type StopFlag = Int32Array<SharedArrayBuffer>
+
+export function stopFlag(signal?: AbortSignal): StopFlag {
+  const flag = new Int32Array(new SharedArrayBuffer(4))
+  const stop = () => void Atomics.store(flag, 0, 1)
+  if (signal?.aborted) stop()
+  signal?.addEventListener('abort', stop)
+  return flag
+}
+
+export function isStopped(flag: StopFlag): boolean {
+  return Atomics.load(flag, 0) !== 0
+}

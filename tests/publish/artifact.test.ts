@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { chmod, readdir, readFile, symlink, utimes, writeFile } from 'node:fs/promises'
+import { chmod, readdir, readFile, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp, { type Metadata } from 'sharp'
 import { describe, expect, onTestFinished, test } from 'vitest'
@@ -217,7 +217,7 @@ describe('archives', () => {
     expect(await secretFilesIn(root)).toEqual(secrets)
   })
 
-  test('stop at the size limit and at the reserved path, and leave no file', async () => {
+  test('stop at the size limit, at the reserved path and when told to, and leave no file', async () => {
     const dataDirectory = await temporaryFolder()
     const root = await folderWith({ '__brivalto/cover.webp': 'x', 'song.mp3': Buffer.alloc(2 ** 20) })
     const { byteLength, ...archive } = await createGameArchive(root, { dataDirectory })
@@ -232,7 +232,14 @@ describe('archives', () => {
     await expect(createGameArchive(root, { dataDirectory, cover: Buffer.of(1) })).rejects.toThrow(
       'Publish output uses reserved path: __brivalto/cover.webp',
     )
-    expect(await readdir(join(dataDirectory, 'cache/game-archives'))).toEqual([])
+    const archives = () => readdir(join(dataDirectory, 'cache/game-archives'))
+    await truncate(join(root, 'song.mp3'), 9e9) // takes no room, but a while to pack
+    const stop = new AbortController()
+    const packing = createGameArchive(root, { dataDirectory, signal: stop.signal })
+    await expect.poll(archives).toHaveLength(1)
+    stop.abort(new Error('Cancelled'))
+    await expect(packing).rejects.toThrow('Cancelled')
+    expect(await archives()).toEqual([])
   })
 
   test('of plugins keep their own folder, and store every file', async () => {

@@ -12,7 +12,7 @@ import { AUTOMATIC_COVER_FILE, PROJECT_LOCAL_DIRECTORY } from '#shared/projects/
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
-import { Threads } from '../../core/threads.ts'
+import { stopFlag, Threads } from '../../core/threads.ts'
 import { DEFAULT_LIMITS, ProjectArchiveError, type ArchiveLimits } from './archive-error.ts'
 import type { PackWork } from './pack-thread.ts'
 
@@ -37,9 +37,7 @@ export async function exportProjectArchive(
   const settings = projectSettingsFileText(projectSettings(project))
   const extraFiles = (await hasAutomaticCover(workspace)) ? [AUTOMATIC_COVER_FILE] : []
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-project-export-'))
-  const stop = new Int32Array(new SharedArrayBuffer(4)) // a busy thread receives no messages, so it polls this flag
-  const onAbort = () => void Atomics.store(stop, 0, 1)
-  signal?.addEventListener('abort', onAbort)
+  const stop = stopFlag(signal)
   try {
     signal?.throwIfAborted()
     const archive = join(folder, 'project.zip')
@@ -61,8 +59,6 @@ export async function exportProjectArchive(
   } catch (error) {
     await rm(folder, { recursive: true, force: true })
     throw error
-  } finally {
-    signal?.removeEventListener('abort', onAbort)
   }
 }
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
 import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
-import { serveThread } from '../../core/threads.ts'
+import { isStopped, serveThread, type StopFlag } from '../../core/threads.ts'
 import type { ArchiveLimits } from './archive-error.ts'
 import { excludedFromProjectArchive } from './archive-paths.ts'
 
@@ -15,8 +15,7 @@ interface PackRequest {
   extraFiles: string[]
   archive: string
   limits: ArchiveLimits
-  /** Shared with the caller, who sets it to a non-zero value to stop the packing. */
-  stop: Int32Array<SharedArrayBuffer>
+  stop: StopFlag
 }
 
 class TooLarge extends Error {}
@@ -44,7 +43,7 @@ function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRe
   try {
     const zip = new ZipWriter(output, (length) => {
       if (length > limits.maxBytes) throw new TooLarge()
-      if (Atomics.load(stop, 0) !== 0) throw new Stopped()
+      if (isStopped(stop)) throw new Stopped()
     })
     zip.addText({ path: PROJECT_SETTINGS_FILE, mode: SETTINGS_FILE_MODE, compress: true }, settings)
     for (const { path, size, mode } of files)

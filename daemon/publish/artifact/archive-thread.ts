@@ -19,7 +19,7 @@ import { PUBLISH_GAME_COVER_PATH } from '#shared/publish/publish-v1.ts'
 import type { SizedPath } from '#shared/publish/published-game.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
 import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
-import { serveThread } from '../../core/threads.ts'
+import { isStopped, serveThread, type StopFlag } from '../../core/threads.ts'
 
 export interface PackRequest {
   /** The ZIP file, which must not exist yet. */
@@ -31,6 +31,7 @@ export interface PackRequest {
   replacements?: Map<string, string>
   cover?: Uint8Array
   maxBytes?: number
+  stop: StopFlag
   /** Makes a plugin archive: stored entries with normalised modes. */
   plugin?: { preserveExecutable: boolean }
 }
@@ -126,11 +127,12 @@ function copyFiles({ source, destination }: { source: string; destination: strin
 class TooLarge extends Error {}
 
 function pack(request: PackRequest): Refusal | { byteLength: number; sha256: string } {
-  const { target, source, files, replacements, cover, maxBytes = Infinity, plugin } = request
+  const { target, source, files, replacements, cover, maxBytes = Infinity, stop, plugin } = request
   const file = openSync(target, 'wx+', 0o600)
   try {
     const zip = new ZipWriter(file, (length) => {
       if (length > maxBytes) throw new TooLarge()
+      if (isStopped(stop)) throw new Error('Packing was stopped')
     })
     for (const path of files) {
       const own = lstatSync(join(source, path), { throwIfNoEntry: false })

@@ -6,7 +6,7 @@ import { withCode } from '#shared/core/known-errors.ts'
 import { PUBLISH_GAME_COVER_PATH } from '#shared/publish/publish-v1.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
 import { mapConcurrent } from '../../core/map-concurrent.ts'
-import { Threads } from '../../core/threads.ts'
+import { stopFlag, Threads } from '../../core/threads.ts'
 import { PublishError } from '../errors.ts'
 import { gameArchiveFolder } from './archive-cache.ts'
 import type { ArchiveWork, PackRequest } from './archive-thread.ts'
@@ -25,6 +25,7 @@ interface GameArchiveOptions {
   cover?: Uint8Array
   maxBytes?: number
   media?: { optimize(source: string): Promise<string> }
+  signal?: AbortSignal
 }
 
 const MEBIBYTE = 1024 * 1024
@@ -54,7 +55,7 @@ export function copyGameFiles(source: string, destination: string): Promise<void
 }
 
 export async function createGameArchive(source: string, options: GameArchiveOptions): Promise<GameArchive> {
-  const { dataDirectory, cover, maxBytes, media } = options
+  const { dataDirectory, cover, maxBytes, media, signal } = options
   const files = await filesIn(source)
   if (cover && files.includes(PUBLISH_GAME_COVER_PATH))
     throw withCode(
@@ -63,9 +64,9 @@ export async function createGameArchive(source: string, options: GameArchiveOpti
       { path: PUBLISH_GAME_COVER_PATH },
     )
 
-  const replacements = media && (await optimizedCopies(source, files, { media, maxBytes }))
+  const replacements = media && (await optimizedCopies(source, files, { media, maxBytes, signal }))
   const folder = await gameArchiveFolder(dataDirectory)
-  return writeArchive(folder, { source, files, replacements, cover, maxBytes })
+  return writeArchive(folder, { source, files, replacements, cover, maxBytes }, signal)
 }
 
 export async function createPluginArchive(
@@ -84,11 +85,13 @@ async function optimizedCopies(
   {
     media,
     maxBytes = Infinity,
-  }: Pick<GameArchiveOptions, 'maxBytes'> & Required<Pick<GameArchiveOptions, 'media'>>,
+    signal,
+  }: Pick<GameArchiveOptions, 'maxBytes' | 'signal'> & Required<Pick<GameArchiveOptions, 'media'>>,
 ) {
   const copies = new Map<string, string>()
   let storedBytes = 0
   await mapConcurrent(files, PICTURES_AT_ONCE, async (path) => {
+    signal?.throwIfAborted()
     const original = join(source, path)
     const packed = await media.optimize(original)
     if (packed !== original) copies.set(path, packed)
@@ -101,17 +104,23 @@ async function optimizedCopies(
   return copies
 }
 
-async function writeArchive(folder: string, request: Omit<PackRequest, 'target'>): Promise<GameArchive> {
+async function writeArchive(
+  folder: string,
+  request: Omit<PackRequest, 'target' | 'stop'>,
+  signal?: AbortSignal,
+): Promise<GameArchive> {
   const file = join(folder, `brivalto-${randomUUID()}.zip`)
   const dispose = () => rm(file, { force: true })
   try {
-    const result = await threads.run('pack', { ...request, target: file })
+    const result = await threads.run('pack', { ...request, target: file, stop: stopFlag(signal) })
+    signal?.throwIfAborted()
     if (!('refused' in result)) return { file, ...result, dispose }
     throw result.refused === 'too-large'
       ? tooLarge(request.maxBytes!)
       : new PublishError(`Not a file: ${result.path}`)
   } catch (error) {
     await dispose()
+    signal?.throwIfAborted() // with its own reason
     throw error
   }
 }

@@ -136,6 +136,7 @@ export class ArtifactBuilder {
         createGameArchive(await publishedFolder(gameId, accessToken), {
           dataDirectory: this.#options.dataDirectory,
           cover: request.cover,
+          signal: request.signal,
           ...(media && { media, maxBytes: PUBLISH_ARTIFACT_MAX_BYTES }),
         }),
       async dispose() {
