@@ -84,12 +84,12 @@ async function warmUp({ projects, history, models, canvas, agent }: Services, lo
 export function beginClosing(services: Services) {
   const { core, projects, plugins, pluginAuthoring, pluginMcp, pluginPages, publish, mcp } = services
   pluginPages.stopRequests()
-  void mcp.external.close() // `closeServices` waits for both
+  void mcp.external.close() // `closeServices` waits for these three
   void pluginMcp.host.close()
+  void plugins.running.close()
   publish.stopWork()
   projects.examples.stopDownloads()
   plugins.market.stopDownloads()
-  plugins.running.close()
   pluginAuthoring.close()
   core.streams.closeAll()
 }
@@ -98,6 +98,7 @@ export function beginClosing(services: Services) {
 export async function closeServices(services: Services, log: FastifyBaseLogger) {
   const { projects, preview, models, media, game, canvas, plugins, agent, agentRuntimes } = services
   const steps: (() => Promise<void> | void)[] = [
+    () => plugins.running.close(),
     () => services.pageFiles.close(),
     () => plugins.services.native.stopPersistent(),
     () => agent.continuations.close(),

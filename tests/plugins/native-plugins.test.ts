@@ -172,10 +172,14 @@ test('a command goes on without its client; stopped, even one that ignores it le
   expect(hasFile('hole.txt')).toBe(false)
   await agent.call({ name: 'write', args: { path: 'note.txt', content: 'Hello' } })
 
-  const last = dig()
+  const leaving = new AbortController()
+  const last = dig(leaving.signal).catch(() => {})
   await digging()
-  await service.stop()
-  expect(await (await last).json()).toMatchObject({ stopped: true })
+  leaving.abort()
+  await Promise.all([last, service.stop()])
+  const history = await readFile(join(project.storagePath, 'plugin-changes.json'), 'utf8')
+  expect(JSON.parse(history)).toMatchObject({ changes: [{ undone: true }, { changed: ['hole.txt'] }] })
+  expect(history).not.toContain('"pending"')
 })
 
 test.skipIf(process.platform === 'win32')(

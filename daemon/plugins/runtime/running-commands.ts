@@ -11,7 +11,9 @@ const SHOWN_AFTER_MS = 1000
 interface Run {
   projectId: string
   command: RunningPluginCommand
+  isShown: boolean
   stop: AbortController
+  ended: PromiseWithResolvers<void>
 }
 
 interface RunControls {
@@ -23,7 +25,7 @@ interface RunControls {
 /** The commands that run in each project, as all its windows show them. None ends with the window that asked for it. */
 export class RunningCommands {
   #events: Pick<RuntimeEventBus, 'publish'>
-  #shown = new Set<Run>()
+  #runs = new Set<Run>()
   #closing = new AbortController()
 
   constructor(events: Pick<RuntimeEventBus, 'publish'>) {
@@ -31,12 +33,12 @@ export class RunningCommands {
   }
 
   list(projectId: string): RunningPluginCommand[] {
-    return [...this.#shown].filter((run) => run.projectId === projectId).map(({ command }) => command)
+    return this.#shown(projectId).map(({ command }) => command)
   }
 
   /** Does nothing when the command has ended already. */
   stop(projectId: string, id: string) {
-    const run = [...this.#shown].find((each) => each.projectId === projectId && each.command.id === id)
+    const run = this.#shown(projectId).find(({ command }) => command.id === id)
     if (!run) return
     this.#change(run, { stopping: true })
     run.stop.abort()
@@ -49,14 +51,23 @@ export class RunningCommands {
     client: AbortSignal,
     operation: (controls: RunControls) => Promise<PluginCommandAnswer>,
   ): Promise<PluginCommandAnswer> {
-    const run: Run = { projectId, command: { id: randomUUID(), ...work }, stop: new AbortController() }
+    const run: Run = {
+      projectId,
+      command: { id: randomUUID(), ...work },
+      isShown: false,
+      stop: new AbortController(),
+      ended: Promise.withResolvers(),
+    }
+    this.#runs.add(run)
     const show = setTimeout(() => {
-      this.#shown.add(run)
+      run.isShown = true
       this.#publish(projectId)
     }, SHOWN_AFTER_MS)
     const end = (outcome: object) => {
       clearTimeout(show)
-      if (!this.#shown.delete(run)) return
+      this.#runs.delete(run)
+      run.ended.resolve()
+      if (!run.isShown) return
       this.#publish(projectId)
       if (client.aborted) this.#events.publish(projectId, 'plugin.command.ended', { ...work, ...outcome })
     }
@@ -74,14 +85,19 @@ export class RunningCommands {
     }
   }
 
-  /** Stops all commands, since the service can't close before they are answered. */
-  close() {
+  /** Stops all commands, and waits until what they have changed is recorded. */
+  async close(): Promise<void> {
     this.#closing.abort()
+    await Promise.all([...this.#runs].map(({ ended }) => ended.promise))
+  }
+
+  #shown(projectId: string): Run[] {
+    return [...this.#runs].filter((run) => run.isShown && run.projectId === projectId)
   }
 
   #change(run: Run, change: Partial<RunningPluginCommand>) {
     run.command = { ...run.command, ...change }
-    if (this.#shown.has(run)) this.#publish(run.projectId)
+    if (run.isShown) this.#publish(run.projectId)
   }
 
   #publish(projectId: string) {
