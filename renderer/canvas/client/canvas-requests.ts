@@ -33,7 +33,8 @@ async function canvasRequest<R extends Route>(
 
 /** Whether a save was refused because the file has changed, so that merging and saving again may succeed. */
 export function isRevisionConflict(error: unknown): boolean {
-  return error instanceof ApiError && error.status === 409 && error.code !== 'workspace_stale'
+  if (!(error instanceof ApiError) || error.status !== 409) return false
+  return error.code !== 'workspace_stale' && error.code !== 'plugin_working'
 }
 
 /** Gives `undefined` when `knownRevision` is still current. */
