@@ -69,7 +69,7 @@ export function PanelDock({ layout, nodes, chatInput }: PanelDockProps) {
 function HiddenChat({ chatInput, onExpand }: { chatInput: HTMLElement; onExpand: () => void }) {
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const turnCount = useWindowState(({ conversation }) => conversation.turns.length)
-  const running = useWindowState(isRunning)
+  const running = useWindowState((state) => isRunning(state) || state.runningCommands.length > 0)
   const waiting = useWindowState(
     (state) =>
       isWaitingForInput(state) ||
