@@ -70,6 +70,7 @@ async function openingTime(page: Page): Promise<number> {
 function scrollToStart(page: Page): Promise<void> {
   return page.evaluate(`new Promise((resolve) => {
     const body = document.querySelector('.agent-body')
+    body.dispatchEvent(new WheelEvent('wheel', { bubbles: true })) // only a person's scrolling leaves the end
     const step = () => {
       body.scrollTop -= 700
       const isDone = body.scrollTop === 0 && body.querySelector('[data-turn="turn-0"]')
