@@ -6,6 +6,8 @@ import { listRunningCommands } from '../../client/requests/plugin-pages.ts'
 import { getProject } from '../../client/requests/projects.ts'
 import { getPublishState } from '../../client/requests/publishing.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
+import { t } from '../../i18n/translate.ts'
+import '../frame/texts.ts'
 import { rateLimiter } from '../plugins/rate-limiter.ts'
 import { cancelServiceRequest, takeServiceRequest } from '../plugins/service-requests/index.ts'
 import { openPluginPanel } from '../plugins/window-panels.ts'
@@ -83,6 +85,9 @@ export class EventEffects {
         return projectWindow.set({ publishing: true })
       case 'publish.completed':
       case 'publish.error':
+        // The window that publishes has its dialog. Another one, or this one after a reload, has no other word of it.
+        if (event.type === 'publish.completed' && !projectWindow.state.publishesHere)
+          projectWindow.host.toast({ title: t('workspace.published'), tone: 'success' })
         this.#publishEnds++
         return projectWindow.set({ publishing: false })
       case 'conversation.renamed': {

@@ -28,6 +28,7 @@ addTexts({
     godotPublishing: ['A plugin is needed to publish Godot games', '发布 Godot 游戏需要安装插件'],
     noCommunity: ['This copy of Brivalto isn’t connected to a community.', '此 Brivalto 未连接到社区。'],
     publish: ['Publish', '发布'],
+    published: ['The game is published', '游戏已发布'],
     publishToCommunity: ['Publish to the community', '发布到社区'],
     publishing: ['Publishing…', '正在发布…'],
     webBuildSuffix: ['web build', '网页版'],

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
@@ -111,6 +111,7 @@ test('under local debug a game is exported, published with a cover, and played',
 test('a publication that takes its time is still shown after a reload', async () => {
   const service = await startLocalDebugService()
   const wait = `const { existsSync } = require('node:fs')
+    if (existsSync('dist')) return
     const timer = setInterval(() => { if (existsSync('finish')) throw new Error('It broke') }, 50)`
   const { id, workspacePath } = await addGame(service, builtBy(wait))
   const { page } = await app.openPage(`#/projects/${id}`, { service })
@@ -128,6 +129,11 @@ test('a publication that takes its time is still shown after a reload', async ()
   await writeFile(join(workspacePath, 'finish'), '')
   await page.getByText('It broke').waitFor()
   await publishing.waitFor({ state: 'detached' })
+
+  await mkdir(join(workspacePath, 'dist'))
+  await writeFile(join(workspacePath, 'dist/index.html'), PAGE)
+  await publishGame(service, id)
+  await page.getByText('The game is published').waitFor()
 })
 
 test('without a cloud nothing is offered for publishing, and an export says where its rooms are', async () => {
