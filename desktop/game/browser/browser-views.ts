@@ -275,10 +275,12 @@ export class BrowserViews {
       if (message.type === 'status') tab.dialog = message.dialog
       this.#needs.onScreen(tab.id, message)
     })
+    const openLink = (url: string) => {
+      mail.pressed() // in the menu, where the page doesn't hear it
+      rules.openLink(url)
+    }
     view.on('context-menu', (click) =>
-      view.showMenu(
-        pageMenu(view, click, { labels: project.attachment.labels, openLink: (url) => rules.openLink(url) }),
-      ),
+      view.showMenu(pageMenu(view, click, { labels: project.attachment.labels, openLink })),
     )
     view.on('key-down', (press, preventDefault) => {
       const key = browserKey(press, os)
