@@ -48,7 +48,7 @@ test('code that takes too long to colour stays plain, and the next block is colo
   await page.locator('.code-keyword', { hasText: 'const' }).waitFor()
 })
 
-test('a 3D model asks no other server for its textures, and an SVG without end leaves the window alone', async () => {
+test('a 3D model asks no other server for its textures', async () => {
   const requests: (string | undefined)[] = []
   const elsewhere = createServer(({ url }) => void requests.push(url)).listen(0, '127.0.0.1')
   await once(elsewhere, 'listening')
@@ -60,18 +60,25 @@ test('a 3D model asks no other server for its textures, and an SVG without end l
     json.materials = [{ pbrMetallicRoughness: { baseColorTexture: { index: 0 } } }]
     json.meshes![0]!.primitives[0]!.material = 0
   })
-  const tenTimes = (level: number) => `<g id="g${level}">${`<use href="#g${level - 1}"/>`.repeat(10)}</g>`
-  const shapes = `<path id="g0"/>${Array.from({ length: 8 }, (_, at) => tenTimes(at + 1)).join('')}`
-  const endless = `<svg xmlns="http://www.w3.org/2000/svg">${shapes}</svg>`
+  const { page } = await openProjectWindow(app, { files: { 'assets/model.glb': model } })
+  await showPanel(page, 'Assets')
+  await page.locator('.model-thumbnail > img').waitFor()
+  expect(requests).toEqual([])
+})
+
+test('an SVG that takes minutes to draw holds up neither the window nor the next picture', async () => {
+  const svg = (content: string) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 5000 5000">${content}</svg>`
+  const dashes = '<path d="M0 0C5000 0 0 5000 5000 5000"/>'.repeat(500)
   const { page } = await openProjectWindow(app, {
     files: {
-      'assets/endless.svg': endless,
-      'assets/framed.svg': `<svg xmlns="http://www.w3.org/2000/svg"><image href="data:image/svg+xml;base64,${btoa(endless)}"/></svg>`,
-      'assets/model.glb': model,
+      'assets/slow.svg': svg(`<g fill="none" stroke="red" stroke-dasharray=".01">${dashes}</g>`),
+      'assets/hero.svg': svg('<rect width="9" height="9"/>'),
     },
   })
   await showPanel(page, 'Assets')
-  await page.getByRole('button', { name: 'endless.svg' }).first().waitFor()
-  await page.locator('.model-thumbnail > img').waitFor()
-  expect(requests).toEqual([])
+  const tile = (name: string) => page.getByRole('button', { name }).first()
+  await tile('hero.svg').locator('img').waitFor()
+  await tile('slow.svg').waitFor()
+  await page.screenshot()
 })

@@ -220,7 +220,7 @@ test('what a plugin adds to the application follows its switch, its key and its 
     'plugin-providers/plugin.acme.kit.chat',
     'plugin-agents/agent.acme.kit.coder',
   ])
-    expect((await service.request(`/${owner}/icon`)).headers.get('content-type')).toBe('image/png')
+    expect(await (await service.request(`/${owner}/icon`)).text()).toBe(ICON)
   const id = 'skills/tiles/SKILL.md'
   expect(await service.call('GET /plugin-store/plugins')).toMatchObject([
     { id: 'acme/kit', bundled: false, everyProject: true, runnable: true, skills: [{ id }] },

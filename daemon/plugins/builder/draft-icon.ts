@@ -7,7 +7,7 @@ import { PLUGIN_ICON_MAX_BYTES, PLUGIN_MANIFEST_PATH } from '#shared/plugins/plu
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { readFileBounded } from '../../core/files/bounded-read.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
-import { imageOf, readPluginIconAsset, validatePluginIconImage } from '../packages/plugin-icons.ts'
+import { readPluginIconAsset, validatePluginIconImage } from '../packages/plugin-icons.ts'
 
 /** The agent's other tools must be able to read the files, so they get the usual rights. */
 const SHARED_FILE = { mode: 0o666 }
@@ -47,8 +47,7 @@ async function addIconFile(
     throw new Error(`Choose a PNG, WebP, or static SVG plugin icon up to ${sizeText(PLUGIN_ICON_MAX_BYTES)}`)
   const bytes = Buffer.from(data, 'base64')
   if (bytes.toString('base64') !== data) throw new Error('Invalid plugin icon image')
-  await validatePluginIconImage(bytes, mediaType)
-  const { revision } = imageOf(bytes, mediaType)
+  const { revision } = await validatePluginIconImage(bytes, mediaType)
 
   const [extension] = Object.entries(PLUGIN_ICON_MEDIA_TYPES).find(([, type]) => type === mediaType)!
   const path = `./assets/plugin-icon-${revision}.${extension}`

@@ -18,14 +18,6 @@ const picture = (format: 'png' | 'webp' | 'jpeg', width = 64) =>
     .toBuffer()
 const svg = (content = '', attributes = 'viewBox="0 0 24 24"') =>
   `<svg xmlns="http://www.w3.org/2000/svg" ${attributes}>${content}</svg>`
-/** A kilobyte that draws a hundred million shapes. */
-const NESTED_USE = Array.from(
-  { length: 9 },
-  (_, level) => `<g id="g${level}">${level ? `<use href="#g${level - 1}"/>`.repeat(10) : '<path/>'}</g>`,
-).join('')
-/** A few kilobytes that take minutes to draw. */
-const ENDLESS_DASHES = `<path d="M0 0${'H24V24H0V0'.repeat(5000)}" stroke="red" stroke-width="9" stroke-linecap="round"
-  stroke-dasharray=".01"/>`
 const readIcon = (root: string, path: string) => readPluginIconAsset(root, { type: 'asset', path })
 
 test.for([
@@ -33,8 +25,8 @@ test.for([
   svg('<defs><linearGradient id="g"/></defs><path fill="URL(#g)" stroke="rgb(0, 0, 0)" mask="none"/>'),
   svg('<use href="#a"/><use xmlns:xlink="http://www.w3.org/1999/xlink" xlink:href="#a"/>'),
   svg('<g/>'.repeat(2047), 'viewBox=" 0, 0  2048 2048" width="512px" height=".5"'),
-])('static SVG %# passes, as a picture', async (text) => {
-  expect(await validatePluginIconImage(Buffer.from(text))).toMatchObject({ mediaType: 'image/png' })
+])('static SVG %# passes', async (text) => {
+  expect(await validatePluginIconImage(Buffer.from(text))).toMatchObject({ mediaType: 'image/svg+xml' })
 })
 
 test.for<[string, string | Buffer]>([
@@ -57,8 +49,6 @@ test.for<[string, string | Buffer]>([
     '<g/>'.repeat(2048),
     '<g>'.repeat(100_000) + '</g>'.repeat(100_000),
   ].map((content): [string, string] => [NOT_STATIC, svg(content)]),
-  ['This SVG icon repeats its shapes too often', svg(NESTED_USE)],
-  ["This SVG icon can't be drawn, or takes too long", svg(ENDLESS_DASHES)],
   [NOT_STATIC, `<!DOCTYPE svg>${svg()}`],
   [NOT_STATIC, `<?xml-stylesheet href="a.css"?>${svg()}`],
   [NOT_STATIC, `${svg()}text`],
@@ -130,7 +120,7 @@ test('the routes send a picture so that nothing in it runs, and hide why one is 
   const get = (url: string, tags = '"other"') => server.inject({ url, headers: { 'if-none-match': tags } })
 
   const headers = {
-    'content-type': 'image/png',
+    'content-type': 'image/svg+xml',
     'cache-control': 'private, no-cache',
     etag: `"${icon.revision}"`,
     'x-content-type-options': 'nosniff',

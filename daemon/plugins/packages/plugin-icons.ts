@@ -11,14 +11,10 @@ import { FileTooLargeError, NotAFileError, readFileBounded } from '../../core/fi
 import { isInside } from '../../core/files/contained-path.ts'
 import { loadSharp } from '../../core/image-library.ts'
 import { packageThreads } from './index.ts'
-import { drawSvg } from './svg-drawing.ts'
 
 const VALIDATED_ICON_CACHE_LIMIT = 128
-/**
- * The icons that passed, by the revision of their file, oldest first, with the picture that stands for an SVG. Keyed by
- * content, so every caller can share it.
- */
-const validated = new Map<string, PluginImage | undefined>()
+/** Revisions of the icons that passed, oldest first. Keyed by content, so every caller can share it. */
+const validated = new Set<string>()
 
 export interface PluginImage {
   bytes: Buffer
@@ -44,7 +40,6 @@ export async function readPluginScreenshot(root: string, path: string): Promise<
   return imageOf(bytes, mediaType)
 }
 
-/** Gives an SVG as a PNG, so that the window never draws it. */
 export async function validatePluginIconImage(bytes: Buffer, expectedType?: string): Promise<PluginImage> {
   if (bytes.length === 0 || bytes.length > PLUGIN_ICON_MAX_BYTES) {
     throw new Error(`Plugin icons must be between 1 byte and ${sizeText(PLUGIN_ICON_MAX_BYTES)}`)
@@ -54,21 +49,16 @@ export async function validatePluginIconImage(bytes: Buffer, expectedType?: stri
     throw new Error('Choose a PNG, WebP, or static SVG plugin icon')
   }
   const image = imageOf(bytes, mediaType)
-  if (validated.has(image.revision)) return validated.get(image.revision) ?? image
+  if (validated.has(image.revision)) return image
 
-  const picture = await (mediaType === 'image/svg+xml' ? drawIcon(bytes) : validateRaster(bytes))
-  validated.set(image.revision, picture)
-  if (validated.size > VALIDATED_ICON_CACHE_LIMIT) validated.delete(validated.keys().next().value!)
-  return picture ?? image
-}
-
-async function drawIcon(svg: Buffer) {
-  await packageThreads.run('validateSvg', svg)
-  return imageOf(await drawSvg(svg), 'image/png')
+  await (mediaType === 'image/svg+xml' ? packageThreads.run('validateSvg', bytes) : validateRaster(bytes))
+  validated.add(image.revision)
+  if (validated.size > VALIDATED_ICON_CACHE_LIMIT) validated.delete(validated.values().next().value!)
+  return image
 }
 
 /** The size comes from the header first: a small file can decode to gigabytes. */
-async function validateRaster(bytes: Buffer): Promise<undefined> {
+async function validateRaster(bytes: Buffer) {
   const sharp = await loadSharp()
   const { width, height } = await sharp(bytes, { limitInputPixels: false }).metadata().catch(undecodable)
   if ([width, height].some((side) => side === 0 || side > PLUGIN_ICON_MAX_DIMENSION)) {

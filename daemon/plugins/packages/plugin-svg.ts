@@ -1,5 +1,4 @@
 import { DOMParser, Node, onWarningStopParsing, type Attr, type Element } from '@xmldom/xmldom'
-import { countSvgRepeats } from '#shared/media/svg-repeats.ts'
 import { PLUGIN_ICON_MAX_DIMENSION } from '#shared/plugins/plugin-package.ts'
 
 const NOT_STATIC =
@@ -49,7 +48,6 @@ export function validatePluginSvg(bytes: Uint8Array) {
     }
     check(elements.length <= MAX_ELEMENTS)
   }
-  check(countSvgRepeats(root) <= MAX_ELEMENTS, 'This SVG icon repeats its shapes too often')
 }
 
 function parse(bytes: Uint8Array) {

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { MediaKind } from '#shared/media/media-files.ts'
+import { movingPictureUrl } from '../../client/svg-picture.ts'
 import { t } from '../../i18n/translate.ts'
 import './assets/assets.css'
 import './assets/texts.ts'
@@ -24,7 +25,7 @@ export function MediaPreview({ mediaType, url, label }: MediaPreviewProps) {
   }
   switch (mediaType) {
     case 'image':
-      return <img src={url} alt={label} onError={onError} />
+      return <img src={movingPictureUrl(url)} alt={label} onError={onError} />
     case 'video':
       // oxlint-disable-next-line jsx-a11y/media-has-caption -- games' videos come without captions
       return <video src={url} controls preload="metadata" aria-label={label} onError={onError} />

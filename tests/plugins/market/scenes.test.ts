@@ -64,9 +64,10 @@ test('a plugin from a market made by the script is reviewed, added and called by
   const [card] = (await service.call('GET /plugin-market')).plugins
   expect(card).toMatchObject({ id: 'example/level-kit', asks: ['native'], adds: { tools: 1 } })
   const icon = await service.request(`/plugin-market/images?role=icon&path=${card!.icon}`)
-  expect([icon.headers.get('content-type'), icon.headers.get('cache-control')]).toEqual([
-    'image/png',
+  expect([icon.headers.get('content-type'), icon.headers.get('cache-control'), await icon.text()]).toEqual([
+    'image/svg+xml',
     'private, max-age=86400, immutable',
+    await readFile(join(EXAMPLE_PLUGIN, 'icon.svg'), 'utf8'),
   ])
   const missing = [`images?role=screenshot&path=${card!.icon}`, 'avatars/7']
   expect(await Promise.all(missing.map((path) => answer(service.request(`/plugin-market/${path}`))))).toEqual(

@@ -5,6 +5,7 @@ import { PLUGIN_ICON_MAX_BYTES } from '#shared/plugins/plugin-package.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { UploadIcon } from '../../../ui/icons/icon-set.tsx'
+import { useBlobUrl } from '../../../ui/images/use-blob-url.ts'
 import { Button, PlainButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { Alert } from '../../../ui/kit/messages.tsx'
@@ -24,6 +25,7 @@ interface PluginIconPickerProps {
 
 interface UploadedPicture {
   name: string
+  file: File
   image: { data: string; mediaType: string }
 }
 
@@ -36,6 +38,7 @@ export function PluginIconPicker({ plugin, setupId, files, onSave, onClose }: Pl
   const [chosen, setChosen] = useState<UploadedPicture | string | undefined>(
     plugin.icon?.path.replace(/^\.\//, ''),
   )
+  const uploadedUrl = useBlobUrl(uploaded?.file)
   const action = useAction()
   const { busy } = action
 
@@ -47,7 +50,7 @@ export function PluginIconPicker({ plugin, setupId, files, onSave, onClose }: Pl
       const bytes = await file.bytes().catch((cause: unknown) => {
         throw new Error(t('pluginIconPicker.readFailed'), { cause })
       })
-      const picture = { name: file.name, image: { data: bytes.toBase64(), mediaType } }
+      const picture = { name: file.name, file, image: { data: bytes.toBase64(), mediaType } }
       setUploaded(picture)
       setChosen(picture)
     })
@@ -100,7 +103,7 @@ export function PluginIconPicker({ plugin, setupId, files, onSave, onClose }: Pl
           >
             <img
               className="plugin-icon"
-              src={`data:${uploaded.image.mediaType};base64,${uploaded.image.data}`}
+              src={uploadedUrl}
               width={PREVIEW_SIZE}
               height={PREVIEW_SIZE}
               alt=""

@@ -1,6 +1,7 @@
-import { useCallback } from 'react'
+import { useCallback, useMemo } from 'react'
 import { blobUrl } from '../../../client/blob-url.ts'
 import { getConversationImage } from '../../../client/requests/conversations.ts'
+import { useBlobUrl } from '../../../ui/images/use-blob-url.ts'
 import { useImageLoader } from '../../../ui/images/use-image-loader.tsx'
 
 /** An image that the page has already, or one of a conversation: at an address of the service, or as base64. */
@@ -12,7 +13,7 @@ export type GalleryImage = { name?: string } & (
 export async function galleryImageBlob(image: GalleryImage, signal?: AbortSignal): Promise<Blob> {
   if ('blob' in image) return image.blob
   if (image.url) return getConversationImage(image.url, signal)
-  return new Blob([Uint8Array.fromBase64(image.data ?? '')], { type: image.mediaType })
+  return inlineBlob(image.data, image.mediaType)
 }
 
 /** The address at which the page can show an image, once it is there. */
@@ -20,8 +21,15 @@ export function useGalleryImageUrl(image: GalleryImage, enabled = true): string 
   const reference = 'blob' in image ? undefined : image.url
   const load = useCallback((signal: AbortSignal) => getConversationImage(reference!, signal), [reference])
   const { url } = useImageLoader(enabled ? reference : undefined, 0, load)
+  const { data, mediaType } = 'blob' in image ? {} : image
+  const inline = useMemo(() => (data ? inlineBlob(data, mediaType) : undefined), [data, mediaType])
+  const inlineUrl = useBlobUrl(inline)
   if ('blob' in image) return image.url
-  return reference ? url : `data:${image.mediaType};base64,${image.data}`
+  return reference ? url : inlineUrl
+}
+
+function inlineBlob(data = '', type?: string) {
+  return new Blob([Uint8Array.fromBase64(data)], { type })
 }
 
 /** The clipboard takes images as PNG only. */
