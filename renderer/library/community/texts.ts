@@ -70,6 +70,10 @@ addTexts({
 
     loadingGame: ['Loading the game…', '正在加载游戏…'],
     wrongGame: ['The community answered with another game.', '社区返回了另一款游戏。'],
+    floods: [
+      'This game was stopped, because it sent this window messages without end.',
+      '此游戏不断向此窗口发送消息，因此已停止。',
+    ],
     unsafeAddress: [
       'This game can’t be played: its address isn’t safe to open.',
       '无法游玩此游戏：其地址不安全。',

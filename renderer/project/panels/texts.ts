@@ -33,6 +33,8 @@ addTexts({
       'It may have crashed, or be caught in an endless loop.',
       '它可能已崩溃，或陷入了死循环。',
     ],
+    gameStopped: ['The game was stopped', '游戏已停止'],
+    gameFloodsHint: ['It sent this window messages without end.', '它不断向此窗口发送消息。'],
     reloadPreview: ['Reload the game', '重新加载游戏'],
     moreActions: ['More actions', '更多操作'],
     openInBrowser: ['Open in browser', '在浏览器中打开'],

@@ -91,4 +91,12 @@ test('a hostile page gets nothing but its own files and its own channel', async 
   expect(reached).toEqual([])
   await page.getByRole('button', { name: 'Start the game' }).click()
   await page.frameLocator('.preview-frame').getByRole('heading', { name: 'Leap' }).waitFor()
+
+  const twice = await connectedPage(page, 'Thief')
+  await twice.evaluate(`void setInterval(() => {
+    for (let count = 0; count < 500; count++) parent.postMessage(count, '*')
+  })`)
+  await page.getByRole('tab', { name: 'Thief' }).click()
+  await page.getByRole('dialog', { name: "Thief isn't responding" }).waitFor()
+  expect(twice.isDetached()).toBe(true)
 })

@@ -201,6 +201,23 @@ test('an error in the game goes to the agent, and its source is plain', async ()
   await expect.poll(() => prompt.textContent()).toContain('lantern is not defined')
 })
 
+test('a game that posts messages without end is stopped, and plays again once it is mended', async () => {
+  const flood = `(function post() {
+    for (let count = 0; count < 500; count++) parent.postMessage({ count }, '*')
+    setTimeout(post)
+  })()`
+  const { page, game, workspacePath } = await playGame({
+    'index.html': `<h1>Level 1</h1><button onclick="${flood}">Play</button>`,
+  })
+  await game.getByRole('button').click()
+  const notice = page.getByRole('alert').filter({ hasText: 'The game was stopped' })
+  await notice.waitFor()
+  await writeFile(join(workspacePath, 'index.html'), GAME)
+  await notice.getByRole('button', { name: 'Reload the game' }).click()
+  await game.getByText('Level 1').waitFor()
+  await notice.waitFor({ state: 'detached' })
+})
+
 test('the game plays in a window of its own, and comes back on the same page', async () => {
   const { page, game } = await playGame()
   const [popup] = await Promise.all([

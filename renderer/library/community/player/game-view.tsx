@@ -6,6 +6,7 @@ import { FullscreenIcon, PlayIcon, ShareIcon } from '../../../ui/icons/icon-set.
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
 import { Skeleton } from '../../../ui/kit/waiting.tsx'
+import { useMessageFlood } from '../../../widgets/game-frame/message-flood.ts'
 import { safeGameUrl } from '../../../widgets/publishing/game-url.ts'
 import { CreatorLink } from '../creator-link.tsx'
 import { formatCommunityDate } from '../formats.ts'
@@ -46,11 +47,12 @@ export function CommunityGameView({
   const gameWindow = useGameWindow(gameId, () => setLoadedDeployment(undefined))
   const playUrl = game && safeGameUrl(game.playUrl)
   const isRefused = game !== undefined && !playUrl
-  const playsHere = playUrl !== undefined && gameWindow.isOpen === false
+  const isFlooding = useMessageFlood(playUrl)
+  const playsHere = playUrl !== undefined && gameWindow.isOpen === false && !isFlooding
   const { ref: player, toggle: toggleFullscreen } = useFullscreen(playsHere)
   usePlayWithSpace(player)
   const isLoaded = game !== undefined && game.deploymentId === loadedDeployment
-  const isLoading = !isLoaded && !isRefused && !gameWindow.isOpen && !gameWindow.error
+  const isLoading = !isLoaded && !isRefused && !isFlooding && !gameWindow.isOpen && !gameWindow.error
 
   const popOut = async () => {
     await leaveFullscreen()
@@ -74,9 +76,9 @@ export function CommunityGameView({
             </div>
           </div>
         )}
-        {isRefused && !gameWindow.isOpen && (
+        {(isRefused || isFlooding) && !gameWindow.isOpen && (
           <p className="community-stage-note" role="alert">
-            {t('community.unsafeAddress')}
+            {t(isRefused ? 'community.unsafeAddress' : 'community.floods')}
           </p>
         )}
         {game && playsHere && (

@@ -5,6 +5,7 @@ import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { LeaveGameHint } from '../../../widgets/game-frame/leave-game-hint.tsx'
+import { useMessageFlood } from '../../../widgets/game-frame/message-flood.ts'
 import '../texts.ts'
 import type { PreviewFilter } from './preview-devices.ts'
 
@@ -15,6 +16,20 @@ const HANGS_AFTER = 6000
 /** A hanging game's process ends this long after its frame. A frame that comes earlier is put into it, and stays empty. */
 const PROCESS_END = 1500
 
+const PROBLEMS = {
+  hangs: {
+    title: 'workspace.gameHangs',
+    hint: 'workspace.gameHangsHint',
+    forAgent: "The game's page no longer responds: it is caught in an endless loop, or has crashed.",
+  },
+  floods: {
+    title: 'workspace.gameStopped',
+    hint: 'workspace.gameFloodsHint',
+    forAgent:
+      "The game's page was stopped: it posted thousands of messages a second to the window around its frame.",
+  },
+}
+
 let isProcessFree = Promise.resolve()
 
 interface GameFrameProps {
@@ -23,7 +38,7 @@ interface GameFrameProps {
   filter: PreviewFilter | undefined
   onLoaded: (frame: HTMLIFrameElement) => void
   onReload: () => void
-  onAskAgent: () => void
+  onAskAgent: (problem: string) => void
 }
 
 /** The game in a frame of this page, for a window without a shell's own view of it. */
@@ -54,7 +69,9 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
     window.addEventListener('message', listen)
     return () => window.removeEventListener('message', listen)
   }, [])
+  const isFlooding = useMessageFlood(url)
   const isHanging = useIsHanging(frame)
+  const problem = isFlooding ? PROBLEMS.floods : isHanging ? PROBLEMS.hangs : undefined
   return (
     <>
       {filter && (
@@ -64,29 +81,31 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
           </filter>
         </svg>
       )}
-      <iframe
-        ref={frame}
-        className={classes('preview-frame', state === 'drawn' && 'is-drawn')}
-        title={title}
-        src={url}
-        sandbox="allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
-        allow="fullscreen; gamepad; clipboard-write; focus-without-user-activation 'none'"
-        style={filter && { filter: `url("#${filterId}")` }}
-        onLoad={({ currentTarget }) => {
-          setState('loaded')
-          onLoaded(currentTarget)
-        }}
-      />
+      {!isFlooding && (
+        <iframe
+          ref={frame}
+          className={classes('preview-frame', state === 'drawn' && 'is-drawn')}
+          title={title}
+          src={url}
+          sandbox="allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
+          allow="fullscreen; gamepad; clipboard-write; focus-without-user-activation 'none'"
+          style={filter && { filter: `url("#${filterId}")` }}
+          onLoad={({ currentTarget }) => {
+            setState('loaded')
+            onLoaded(currentTarget)
+          }}
+        />
+      )}
       <LeaveGameHint frame={frame} url={url} />
-      {isHanging && (
+      {problem && (
         <section className="preview-diagnostic" role="alert">
-          <strong>{t('workspace.gameHangs')}</strong>
-          <p>{t('workspace.gameHangsHint')}</p>
+          <strong>{t(problem.title)}</strong>
+          <p>{t(problem.hint)}</p>
           <div className="preview-diagnostic-actions">
             <Button size="sm" variant="primary" onClick={onReload}>
               {t('workspace.reloadPreview')}
             </Button>
-            <Button size="sm" onClick={onAskAgent}>
+            <Button size="sm" onClick={() => onAskAgent(problem.forAgent)}>
               {t('workspace.askAgent')}
             </Button>
           </div>

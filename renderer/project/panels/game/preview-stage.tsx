@@ -28,8 +28,6 @@ import { PreviewDiagnosticPanel, shownDiagnostic } from './preview-diagnostic.ts
 import './preview-stage.css'
 import type { Game } from './use-game.ts'
 
-const HANGS = "The game's page no longer responds: it is caught in an endless loop, or has crashed."
-
 interface PreviewStageProps {
   game: Game
   /** Changes whenever the project's files may have changed. */
@@ -102,7 +100,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
               filter={filter}
               onLoaded={frameLoaded}
               onReload={game.reload}
-              onAskAgent={() => game.askAgent(previewFixPrompt(project, HANGS))}
+              onAskAgent={(problem) => game.askAgent(previewFixPrompt(project, problem))}
             />
           )}
         </div>

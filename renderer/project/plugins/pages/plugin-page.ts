@@ -5,6 +5,7 @@ import {
   type PluginUiHandshake,
 } from '#shared/plugins/pages/protocol.ts'
 import { currentLanguage } from '../../../i18n/language.ts'
+import { watchFlood } from '../../../widgets/game-frame/message-flood.ts'
 import type { PluginCommandOutcome } from '../../../widgets/plugins/plugin-commands.ts'
 import type { FileChange, ProjectWindow, WindowState } from '../../window/project-window.ts'
 import type { PluginPanel } from '../plugin-contributions.ts'
@@ -70,9 +71,13 @@ export class PluginPage {
     const heartbeat = setInterval(() => this.#ping(), PING_INTERVAL)
     const stopTheme = watchTheme(() => this.channel?.send(this.#theme()))
     const stopState = this.projectWindow.store.subscribe((state, before) => this.#follow(state, before))
+    const isFromPage = ({ source }: MessageEvent) =>
+      source !== null && source === this.#frame?.contentWindow?.[0]
+    const stopWatching = watchFlood(window, isFromPage, () => this.#stopFlood())
     this.#holder = holder
     this.#createFrame()
     return () => {
+      stopWatching()
       pages.delete(this.key)
       clearInterval(heartbeat)
       stopTheme()
@@ -125,6 +130,14 @@ export class PluginPage {
     if (command) this.channel?.send({ event: 'command', command, ...outcome })
   }
 
+  /** The dialog for a page that doesn't answer offers to load it again. */
+  #stopFlood() {
+    reportPageError(this.projectWindow, this.panel, 'The page sends messages without end')
+    this.#removeFrame()
+    this.#owesPong = true
+    this.#onFrozen(true)
+  }
+
   #createFrame() {
     const markReady = () => frame.toggleAttribute('data-ready', true)
     const frame = createGuardedFrame({
@@ -142,6 +155,11 @@ export class PluginPage {
     setTimeout(markReady, READY_AFTER_CREATION)
     this.#frame = frame
     this.#holder!.append(frame)
+    watchFlood(
+      frame.contentWindow!,
+      () => true,
+      () => this.#stopFlood(),
+    )
   }
 
   #removeFrame() {
@@ -170,8 +188,7 @@ export class PluginPage {
       },
       onError: (message) =>
         this.#mayReportError() && reportPageError(this.projectWindow, this.panel, message),
-      // It answers no ping from now on, and so brings the dialog.
-      onFlood: () => reportPageError(this.projectWindow, this.panel, 'The page sends messages without end'),
+      onFlood: () => this.#stopFlood(),
     })
     const { plugin, version, id } = this.panel
     const opened = this.#takeOpening()
