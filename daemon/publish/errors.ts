@@ -30,9 +30,10 @@ export class RemotePublishError extends Error {
 }
 
 /** The whole game is uploaded, but no answer says whether it is online. Publishing it again finishes the same upload. */
-export function unconfirmed(cause: unknown): RemotePublishError {
+export function unconfirmed(cause: PublishError | RemotePublishError): RemotePublishError {
   const error = new RemotePublishError(
     "The game was uploaded, but the publish service didn't confirm it. It may be online already. Publish it again to be sure.",
+    cause.statusCode === 401 ? 401 : 502, // with 401 the interface tries again by itself, with a new token
   )
   return withCode('publish_unconfirmed', Object.assign(error, { cause }))
 }

@@ -76,7 +76,7 @@ test('a game is published, updated, renamed and unpublished in the cloud, whose 
   const faults: [RegExp, Reply[], number, string][] = [
     [/^GET/, [{ status: 200, body: '<html>Sign in to the Wi-Fi' }], 502, 'it is not JSON'],
     [/^GET/, ['hang up', 'hang up'], 502, 'Could not reach the publish service'],
-    [/^PUT/, [{ status: 401 }], 502, 'It may be online already'],
+    [/^PUT/, [{ status: 401 }], 401, 'It may be online already'],
     [/deployments/, [{ status: 201, body: { game, deployment: {} } }], 502, 'It may be online already'],
     [/deployments/, ['hang up', 'hang up'], 502, 'It may be online already'],
     [/^GET/, [{ status: 503 }, { status: 503, body: '<html>' }], 503, 'Publish service returned 503'],

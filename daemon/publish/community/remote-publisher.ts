@@ -78,7 +78,7 @@ export class RemotePublisher implements Publisher {
       onSent,
       idempotencyKey: `publish-${project.id}-${project.publication?.deploymentId ?? 'initial'}-${archive.sha256}`,
     })
-    await this.#list(project, id, details).catch((error: unknown) => {
+    await this.#list(project, id, details).catch((error: RemotePublishError) => {
       throw unconfirmed(error)
     })
 

@@ -115,6 +115,8 @@ function changeByType(state: ConversationState, event: RuntimeEvent): Conversati
       return event.data.project.id === project?.id ? { ...state, project: event.data.project } : state
     case 'preview.updated':
       return project ? { ...state, project: { ...project, preview: event.data.preview } } : state
+    case 'publish.started':
+      return { ...state, notice: undefined } // a refused sign-in is renewed and the game published again, unasked
     case 'publish.completed':
       return project
         ? { ...state, project: { ...project, publication: publicationOf(event.data.game) } }
