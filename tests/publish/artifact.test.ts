@@ -279,10 +279,10 @@ describe('archives', () => {
 })
 
 describe('building', () => {
-  test('packs the first output folder that has a page', async () => {
+  test('packs the output folder whose page it has written', async () => {
     const script = `fs.mkdirSync('out'); fs.writeFileSync('out/index.html', process.env.BROWSER)
       require('node:child_process').spawn('sleep', ['600'], { stdio: 'inherit' }).unref()`
-    const project = await game({ ...builtBy(script), 'dist/old.js': '' })
+    const project = await game({ ...builtBy(script), 'dist/old.js': '', 'build/index.html': 'old' })
     const destination = await temporaryFolder()
     await (await builder()).buildFolder(project, destination)
     expect(await readdir(destination)).toEqual(['index.html'])
