@@ -20,6 +20,10 @@ const at = (name: string) => join(project.workspacePath, name)
 const write = (name: string) => writeFile(at(name), name)
 const snapshot = () => work.turnSnapshot(project, () => store.snapshot(project))
 
+const start = (call: string) => work.callStarts('game', call, 'bash')
+const report = (call: string) => work.callStarts('game', call, 'bash', true)
+const end = (call: string) => work.callEnds('game', call)
+
 /** What the agent changed between two snapshots. */
 async function changes(before: string, after: string) {
   const own = await work.rangeOf(project, { before, after })
@@ -66,6 +70,22 @@ test('what others made during a turn is there to come back when the agent remove
     { path: 'new place', kind: 'added' },
     { path: 'removed', kind: 'removed' },
   ])
+})
+
+test.each([
+  { what: 'the person writes, and the agent reads', changes: false, calls: [write, start, end] },
+  { what: 'a call of the agent goes on', changes: true, calls: [start] },
+  { what: 'a call of the agent has written', changes: true, calls: [start, write, end] },
+  { what: '"Stop" cut off a call that had written', changes: true, calls: [start, write, snapshot] },
+  { what: 'an outside agent reports too late', changes: true, calls: [write, report, end] },
+])('a build learns whether the agent has changed files: $what', async ({ calls, changes }) => {
+  await snapshot()
+  await start('left behind')
+  work.runOver('game')
+  const hasChanged = work.watchChanges('game')
+  await snapshot()
+  for (const call of calls) await call('1')
+  expect(await hasChanged()).toBe(changes)
 })
 
 test("a turn that is closed late is the agent's work alone too", async () => {

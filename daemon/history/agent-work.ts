@@ -40,6 +40,8 @@ interface Run {
   writes: Write[]
   /** The agent's calls under way that may write files. */
   calls: Set<string>
+  /** How often the agent has changed files, also in earlier runs. */
+  agentChanges: number
   /** A mark failed while the agent worked, so the next one covers that time too. */
   missed: boolean
   /** Of a run that a crash cut off: what changed later isn't the agent's. */
@@ -68,8 +70,6 @@ export class AgentWork {
   #store: CheckpointStore
   #mayWrite: (tool: string) => boolean
   #runs = new Map<string, Run>()
-  /** How often the agent has changed a project's files, by project. */
-  #changes = new Map<string, number>()
 
   /** `mayWrite`: whether a tool writes files other than through the service. */
   constructor(store: CheckpointStore, mayWrite: (tool: string) => boolean) {
@@ -96,18 +96,20 @@ export class AgentWork {
   /** Runs something of the service that goes on for the person. */
   asPerson = <T>(operation: () => T): T => withWriteWatcher(this.#watcher('other'), operation)
 
-  /** The returned function tells whether the agent has changed the project's files since, or may be doing so. */
+  /**
+   * For an operation that begins between two turns: the returned function tells whether the agent has changed the
+   * project's files since, or may be doing so.
+   */
   watchChanges(projectId: string): () => Promise<boolean> {
-    const before = this.#changes.get(projectId)
+    const earlier = this.#runs.get(projectId)
+    const before = earlier?.agentChanges ?? 0
     return async () => {
       const run = this.#runs.get(projectId)
       await run?.last
-      return this.#changes.get(projectId) !== before || (run !== undefined && run.calls.size > 0)
+      if (!run) return false
+      const isWriting = run !== earlier && run.calls.size > 0 // a turn whose end failed leaves calls behind
+      return isWriting || run.agentChanges > before
     }
-  }
-
-  #countChange({ project: { id } }: Run) {
-    this.#changes.set(id, (this.#changes.get(id) ?? 0) + 1)
   }
 
   /** Takes a snapshot with which a turn begins or ends. */
@@ -128,8 +130,8 @@ export class AgentWork {
 
   #begin(project: ProjectRecord): Run {
     // The last turn may not be closed yet.
-    const { marks = [], writes = [] } = this.#runs.get(project.id) ?? {}
-    const run = { ...newRun(project), marks, writes }
+    const { marks = [], writes = [], agentChanges = 0 } = this.#runs.get(project.id) ?? {}
+    const run = { ...newRun(project), marks, writes, agentChanges }
     this.#runs.set(project.id, run)
     rmSync(run.log, { force: true })
     return run
@@ -251,7 +253,6 @@ export class AgentWork {
       const began = now()
       try {
         const commit = await this.#store.snapshot(run.project)
-        if (author === 'agent' && commit !== run.marks.at(-1)?.commit) this.#countChange(run)
         addMark(run, { commit, author, began, ended: now() })
         if (begunBy !== undefined) await this.#attribute(run, 'agent', begunBy)
       } catch {
@@ -275,7 +276,6 @@ export class AgentWork {
     return {
       before: async (path) => {
         for (const [run, place] of this.#placesOf(path)) {
-          if (author === 'agent') this.#countChange(run)
           // Without a mark between them, nobody could tell what each of two authors did to one file.
           const since = run.marks.at(-1)?.began ?? 0
           const isShared = run.writes.some(
@@ -307,7 +307,14 @@ function newRun(project: ProjectRecord): Run {
   const { workspacePath } = project
   const folders = [workspacePath, realpathSync(workspacePath)]
   const log = join(checkpointDirectory(project), 'brivalto-turn.jsonl')
-  const nothing = { marks: [], writes: [], calls: new Set<string>(), missed: false, isOver: false }
+  const nothing = {
+    marks: [],
+    writes: [],
+    agentChanges: 0,
+    calls: new Set<string>(),
+    missed: false,
+    isOver: false,
+  }
   return { project, log, folders, ...nothing, last: Promise.resolve() }
 }
 
@@ -329,12 +336,14 @@ function authorNow({ calls }: Run): Author {
 
 function addMark(run: Run, { author, ...mark }: Mark) {
   const known = { ...mark, author: run.missed ? 'agent' : author }
+  if (known.author === 'agent' && known.commit !== run.marks.at(-1)?.commit) run.agentChanges++
   run.marks.push(known)
   note(run, { mark: known })
   run.missed = false
 }
 
 function addWrite(run: Run, write: Write) {
+  if (write.author === 'agent') run.agentChanges++
   run.writes.push(write)
   note(run, { write })
 }
