@@ -56,7 +56,7 @@ test('a CSV is imported, edited and exported the same', async () => {
   for (const [bad, sentence] of [
     [Buffer.from('a,"b\n'), 'A quoted cell is missing its closing quote.'],
     [Buffer.from('a\n'.repeat(1002)), 'Tables support up to 1,000 rows.'],
-    [Buffer.alloc(4 * 1024 * 1024 + 1, 'a'), 'A CSV file can be at most 4 MiB.'],
+    [Buffer.alloc(4 * 1024 * 1024 + 1, 'a'), 'A CSV file can be at most 4 MB.'],
   ] as const) {
     await importCsv(bad)
     await sheet.getByText(sentence).waitFor()
