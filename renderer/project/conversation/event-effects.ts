@@ -62,9 +62,14 @@ export class EventEffects {
         projectWindow.set({ commandProgress: { command, message } })
         return url && isOpenableLink(url) ? projectWindow.set({ openLink: { url, message } }) : undefined
       }
-      case 'plugin.commands.running':
+      case 'plugin.commands.running': {
         this.#commandReads++
-        return projectWindow.set({ runningCommands: event.data.commands })
+        const { commands } = event.data
+        projectWindow.set({ runningCommands: commands })
+        // What was drawn meanwhile couldn't be saved. The panel shows a failure itself.
+        if (commands.length === 0) projectWindow.savePanel?.()?.catch(() => {})
+        return
+      }
       case 'plugin.command.ended':
         return void import('../plugins/commands/run-command.ts').then(({ reportCommandEnd }) =>
           reportCommandEnd(projectWindow, event.data),

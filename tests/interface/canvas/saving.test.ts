@@ -1,9 +1,12 @@
 import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { writePlugin } from '../../plugins/plugin-folders.ts'
 import { sharedInterface } from '../../support/browser.ts'
 import { openCanvasWindow } from '../../support/canvas-window.ts'
 import { boardFile, node } from '../../support/canvas/canvas-boards.ts'
+import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface()
@@ -178,6 +181,34 @@ test.for([
   await expect.poll(() => drafts(page)).toEqual([])
   expect(textOf(await savedNodes())).toEqual([kept])
   await expect.poll(() => nodeOf('a').getByRole('textbox').inputValue()).toBe(kept)
+})
+
+test('what is written while a plugin’s command holds the project is saved after it', async () => {
+  const bundled = await temporaryFolder()
+  await writePlugin(join(bundled, 'kit'), {
+    manifest: { contributes: { commands: [{ id: 'dig', title: 'Dig', run: { native: 'dig' } }] } },
+    native: `import fs from 'node:fs'
+      export const activate = (context) => context.registerCommand('dig', (_, { signal }) => {
+        fs.writeFileSync(context.project.folder + '/hole.txt', 'deep')
+        return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+      })`,
+  })
+  const service = await startTestService({ environment: { BRIVALTO_BUNDLED_PLUGINS_DIR: bundled } })
+  const { page, project, nodeOf, savedNodes } = await openCanvasWindow(app, {
+    service,
+    nodes: [note('mine', 'The fox')],
+    prepare: (_, { id }) => service.ask(`/projects/${id}/plugins/acme/kit`, { on: true }, 'PUT'),
+  })
+  const command = service.request(`/projects/${project.id}/plugin-commands`, {
+    body: { command: 'acme/kit:dig' },
+  })
+  const stop = page.getByRole('button', { name: 'Stop', exact: true })
+  await stop.waitFor()
+  await (await startTyping(nodeOf('mine'))).pressSequentially(' digs')
+  await page.getByText('The board isn’t saved.').waitFor()
+  await stop.click()
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox digs'])
+  expect(await (await command).json()).toMatchObject({ change: { changed: ['hole.txt'] } })
 })
 
 test('a board that couldn’t be opened opens once its file is mended', async () => {

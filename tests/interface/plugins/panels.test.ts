@@ -180,16 +180,9 @@ test('a page uses the window only as far as it may', async () => {
 
 test('commands stand in their slots and run', async () => {
   const { page, prompt, ask, notes, read, press, choose } = await openNotes()
-  const stamp = page.locator('.dock-view-toolbar').getByRole('button', { name: 'Stamp' })
-  /** Changed files bring new panels, whose menus are closed. */
-  const untilNewPanels = async (change: () => Promise<void>) => {
-    const menu = (await page.getByRole('button', { name: 'More actions', exact: true }).elementHandle())!
-    await change()
-    await menu.waitForElementState('hidden')
-  }
-  await untilNewPanels(() => stamp.click())
-  await untilNewPanels(() => press('Undo')) // of the toast
-  expect(await read('stamp.txt')).toBe('missing')
+  await page.locator('.dock-view-toolbar').getByRole('button', { name: 'Stamp' }).click()
+  await press('Undo') // of the toast
+  await expect.poll(() => read('stamp.txt')).toBe('missing')
   // The progress comes with the project's events and the result with the command's answer, in either order.
   const told = await notes.evaluate<{ event: string }[]>('heard.filter(({ command }) => command)')
   expect(told.sort((a, b) => a.event.localeCompare(b.event))).toEqual([
@@ -197,8 +190,8 @@ test('commands stand in their slots and run', async () => {
     { event: 'progress', command: 'stamp', message: 'Stamping' },
   ])
   await press('Publish')
-  await untilNewPanels(() => choose('Stamp'))
-  expect(await read('stamp.txt')).toBe('stamped')
+  await choose('Stamp')
+  await expect.poll(() => read('stamp.txt')).toBe('stamped')
 
   await press('More actions')
   await page.getByRole('menuitemradio', { name: 'Handheld' }).waitFor()

@@ -209,11 +209,13 @@ export class PluginWrites {
     return entry
   }
 
-  /** Tells the project's agents, and has open editors reload unless the change is followed in place. */
+  /** Tells the project's agents, and its windows unless the change is followed in place. */
   async #tell(project: ProjectRecord, { inPlace }: PluginAction, changed: string[], notice: string) {
     const { writes, announce } = this.#options
     if (inPlace) return await writeWorkspaceNotice(project, notice, writes.version(project.id))
-    const version = writes.changed(project.id)
+    // A new version cuts editors off from what they haven't saved: all that was drawn while a command ran.
+    const isEdited = changed.some((path) => path.startsWith('canvas/'))
+    const version = isEdited ? writes.changed(project.id) : writes.version(project.id)
     try {
       await writeWorkspaceNotice(project, notice, version)
     } finally {
