@@ -10,6 +10,7 @@ const store = new CheckpointStore()
 let project: ProjectRecord
 let work: AgentWork
 beforeEach(async () => {
+  vi.restoreAllMocks()
   const storagePath = await temporaryFolder()
   project = { id: 'game', workspacePath: join(storagePath, 'workspace'), storagePath } as ProjectRecord
   await mkdir(project.workspacePath)
