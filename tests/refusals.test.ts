@@ -38,6 +38,11 @@ test('ordinary refusals are worded in Chinese', async () => {
     }),
     refused: await said('/settings/models/providers/discover', { ...discovery, baseUrl: service.url }),
     signIn: await said('/connections/mine/auth-complete', {}),
+    empty: await said('/settings/web-search', { enabled: true, provider: 'exa' }, 'PUT'),
+    skills: await said('/skills/archive?scope=global', 'no archive', 'POST', {
+      'content-type': 'application/zip',
+    }),
+    large: await said(`${one}/cover`, Buffer.alloc(6 * 1024 ** 2), 'PUT', { 'content-type': 'image/webp' }),
   }).toEqual({
     taken: '已有同名的文件或文件夹。',
     long: '最多可输入 200 个字符。',
@@ -50,5 +55,8 @@ test('ordinary refusals are worded in Chinese', async () => {
     unreachable: '无法连接该接口。请检查接口地址，或手动添加模型。',
     refused: '获取模型失败（HTTP 401）。请检查接口地址和 API 密钥，或手动添加模型。',
     signIn: '此次登录已过期。请重新登录。',
+    empty: '有内容无法保存。请检查是否有字段为空或超出范围。',
+    skills: '此压缩包已损坏，或不是支持的格式。请重新下载或打包。',
+    large: '内容太大。请使用较小的文件，或分成几部分。',
   })
 })

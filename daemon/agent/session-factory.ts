@@ -1,5 +1,6 @@
 import type { ExtensionFactory, ModelRuntime, ToolDefinition } from '@earendil-works/pi-coding-agent'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -71,13 +72,18 @@ export function sessionFactory(services: SessionFactoryServices) {
   return async (project: ProjectRecord, conversation: StoredConversation): Promise<AgentSession> => {
     const { conversations, models, outsideSessions } = services
     const model = await conversations.model(project, conversation)
-    if (!model) throw new Error('Select an available model before sending a prompt.')
+    if (!model)
+      throw withCode('model_required', new Error('Select an available model before sending a prompt.'))
     const { provider, id } = model
     if (isAgentRuntimeId(model.provider)) return outsideSessions.open(services, project, conversation, model)
     if (!models.isProviderEnabled(provider))
-      throw new Error(`Provider ${provider} is disabled. Enable it in Settings to continue.`)
+      throw withCode(
+        'provider_disabled',
+        new Error(`Provider ${provider} is disabled. Enable it in Settings to continue.`),
+      )
     const available = await models.available(model)
-    if (!available) throw new Error(`The selected model ${provider}/${id} is not available`)
+    if (!available)
+      throw withCode('model_unavailable', new Error(`The selected model ${provider}/${id} is not available`))
     return openBuiltInAgent(services, project, conversation, available)
   }
 }

@@ -1,6 +1,7 @@
 import { canvasNodeTitle } from '#shared/canvas/canvas-assets.ts'
 import { resolveAssetCanvasImageAssetId } from '#shared/canvas/generation-nodes.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import type { ProjectAsset } from '#shared/projects/project-assets.ts'
 import { FileTooLargeError, readFileBounded } from '../core/files/bounded-read.ts'
@@ -38,7 +39,11 @@ export async function resolveCanvasTextReferences(
 
       const id = resolveAssetCanvasImageAssetId(board.nodes, reference)
       const asset = id && ownEntry(assets, id)
-      if (!asset) throw new CanvasError('A referenced image node has no saved output. Generate it first.')
+      if (!asset)
+        throw withCode(
+          'reference_missing',
+          new CanvasError('A referenced image node has no saved output. Generate it first.'),
+        )
       const label = canvasNodeTitle(source, { assets: [{ id, name: asset.name }] })
       return { type: 'image', label, image: await readPicture(workspace, asset) }
     }),

@@ -99,13 +99,16 @@ test('a sign-in is cancelled while it waits for the person', async () => {
   expect(await runtime.getAuth('club')).toBeUndefined()
 })
 
-test('a sign-in that takes too long ends with its reason', async () => {
+test.each([
+  { reason: 'Device code expired', code: 'sign_in_expired', error: /too long\. Try again\.$/ },
+  { reason: 'OAuth state mismatch', code: 'sign_in_refused', error: /paste all of it\.$/ },
+  { reason: 'Login was denied.', code: 'sign_in_refused', error: /paste all of it\.\nLogin was denied\.$/ },
+])('a sign-in that ends with "$reason" says so in plain words', async ({ reason, code, error }) => {
   login = async () => {
-    await new Promise((resolve) => setTimeout(resolve, 5))
-    throw new Error('Device code expired')
+    throw new Error(reason)
   }
   const operation = await auth.start('club', 'oauth')
-  expect(await event(operation, 'error')).toMatchObject({ error: 'Device code expired' })
+  expect(await event(operation, 'error')).toMatchObject({ code, error: expect.stringMatching(error) })
 })
 
 test.each(['!touch-hacked', '$HOME', 'a$$b!c'])(

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { AuthEvent, AuthPrompt } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { knownError } from '#shared/core/known-errors.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type {
   ModelAuthEvent,
   SignInEnd,
@@ -146,7 +148,10 @@ export class ModelAuthManager {
     const answer = method === 'api_key' ? value.trim() : value
     const isKey = method === 'api_key' && pending.isSecret
     if (isKey && !/^[!-~]+$/.test(answer))
-      throw new ModelAuthError('API key must contain only printable ASCII characters', 400)
+      throw withCode(
+        'api_key_invalid',
+        new ModelAuthError('API key must contain only printable ASCII characters', 400),
+      )
     operation.pending = undefined
     pending.resolve(isKey ? literalConfigValue(answer) : answer)
   }
@@ -194,7 +199,7 @@ export class ModelAuthManager {
       await this.#options.onCredentialsChanged(runtime, providerId)
       finish(operation, { type: 'completed' })
     } catch (error) {
-      finish(operation, cancel.signal.aborted ? { type: 'cancelled' } : signInFailure(errorMessage(error)))
+      finish(operation, cancel.signal.aborted ? { type: 'cancelled' } : signInFailure(error))
     }
   }
 
@@ -221,14 +226,17 @@ export class ModelAuthManager {
   }
 }
 
-/** Some providers' modules answer with the request's details and a stack trace. */
-function signInFailure(error: string): SignInEnd {
-  if (!/; (?:details|stack)=/.test(error)) return { type: 'error', error }
-  return {
-    type: 'error',
-    error: 'The provider did not accept this sign-in. Try again; if it asks for a code, paste all of it.',
-    code: 'sign_in_refused',
-  }
+/** The provider's own reason follows, unless it is one for programmers: a mismatch, a request's details, a stack trace. */
+function signInFailure(cause: unknown): SignInEnd {
+  const reason = errorMessage(cause)
+  const known = knownError(cause)
+  const isOurs = cause instanceof Error && 'statusCode' in cause
+  if (known || isOurs) return { type: 'error', error: reason, ...known }
+  if (/expired|timed out/i.test(reason))
+    return { type: 'error', error: 'This sign-in took too long. Try again.', code: 'sign_in_expired' }
+  const isTechnical = /mismatch|authorization code|; (?:details|stack)=/i.test(reason)
+  const error = 'The provider did not accept this sign-in. Try again; if it asks for a code, paste all of it.'
+  return { type: 'error', error: isTechnical ? error : `${error}\n${reason}`, code: 'sign_in_refused' }
 }
 
 async function ask(operation: Operation, prompt: AuthPrompt): Promise<string> {

@@ -112,7 +112,7 @@ export class ModelChoices {
     const { codingAgents } = this.#options
     if (reasoningLevel) throw new RequestError(400, "Use nativeReasoningLevel for a coding agent's model")
     const offered = await codingAgents.model(model.provider, model.id)
-    if (!offered) throw new RequestError(400, 'Model is not available')
+    if (!offered) throw withCode('model_unavailable', new RequestError(400, 'Model is not available'))
     if (nativeReasoningLevel && !offered.nativeReasoningLevels.includes(nativeReasoningLevel))
       throw new RequestError(400, 'Reasoning level is not available for this model')
     await codingAgents.setDefaultModel({
@@ -129,7 +129,7 @@ export class ModelChoices {
     if (!isEnabled(model.provider))
       throw withCode('provider_disabled', new RequestError(400, 'Provider is disabled'))
     const offered = findAgentModel(await this.#available(await getModelRuntime(), model.provider), model)
-    if (!offered) throw new RequestError(400, 'Model is not available')
+    if (!offered) throw withCode('model_unavailable', new RequestError(400, 'Model is not available'))
     if (!supportedReasoningLevels(offered).includes(reasoningLevel))
       throw new RequestError(400, 'Reasoning level is not available for this model')
     await agentSettings.setDefault(modelRef(model), reasoningLevel)

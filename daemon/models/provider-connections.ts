@@ -46,7 +46,10 @@ export class ProviderConnections {
     if (!provider) throw new RequestError(404, 'Provider not found')
     const needsNoConnection = ['codex-cli', 'hyper3d', 'cloud-hyper3d'].includes(id) || provider.managed
     if (!provider.configured && !needsNoConnection)
-      throw new RequestError(400, 'Connect the provider before enabling it')
+      throw withCode(
+        'provider_not_connected',
+        new RequestError(400, 'Connect the provider before enabling it'),
+      )
     await settings.setEnabled(switchedTogether(id, vendors), enabled)
     catalogRefresh.invalidate(id)
     return { ...provider, enabled }

@@ -79,7 +79,10 @@ export class ProviderModels {
     const listed = new Map(models.map((model) => [model.id, model]))
     if (!ids.every((id) => listed.has(id))) throw new RequestError(400, 'Model not found')
     if (visible && this.#options.settings.isCustom(provider) && ids.some((id) => hasNoUse(listed.get(id)!)))
-      throw new RequestError(400, 'Assign a use to the model before enabling it')
+      throw withCode(
+        'model_without_use',
+        new RequestError(400, 'Assign a use to the model before enabling it'),
+      )
     await this.#options.settings.setVisibility(provider, ids, visible)
     return this.#view(runtime, provider)
   }

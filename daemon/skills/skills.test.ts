@@ -221,7 +221,12 @@ test.each([
     'There is no folder at /no/a.',
   ],
   ['POST /skills/archive?scope=global', {}, 415, 'Send the Skills as a ZIP.'],
-  ['POST /skills/archive?scope=global', Buffer.from('x'), 400, "This ZIP can't be unpacked (invalid-zip)."],
+  [
+    'POST /skills/archive?scope=global',
+    Buffer.from('x'),
+    400,
+    "This archive is damaged, or isn't of a supported kind. Download or pack it again.",
+  ],
   ['DELETE /skills/global/art', undefined, 404, 'There is no Skill named art here.'],
   ['GET /skills/global/art/file', undefined, 400, 'File path is required'],
   ['POST /skills/market/install', { name: 'art', scope: 'global' }, 409, 'The Skills market is off.'],

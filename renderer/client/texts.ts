@@ -7,6 +7,10 @@ addTexts({
   },
   api: {
     diskFull: ['The disk is full. Free some space and try again.', '磁盘已满。请释放一些空间后重试。'],
+    invalidEntry: [
+      'Something in these fields can’t be saved. Check that none is empty or out of range.',
+      '有内容无法保存。请检查是否有字段为空或超出范围。',
+    ],
     networkUnreachable: [
       'The server can’t be reached. Check your connection. If you need a proxy, set it in Settings → Network.',
       '无法连接到服务器。请检查网络连接；如需代理，请在“设置 → 网络”中配置。',
@@ -14,6 +18,10 @@ addTexts({
     noPermission: [
       'Brivalto isn’t allowed to change a file or folder that it needs. Check who may write to it, then try again.',
       'Brivalto 无权更改所需的文件或文件夹。请检查其写入权限后重试。',
+    ],
+    noPermissionIn: [
+      'Brivalto isn’t allowed to change a file in {{folder}}. Check who may write there, then try again.',
+      'Brivalto 无权更改 {{folder}} 中的文件。请检查其写入权限后重试。',
     ],
     noTextModel: [
       'No text model is set up for this request. Choose one in Settings.',
@@ -28,6 +36,10 @@ addTexts({
       'Brivalto 的后台服务未能及时响应。请重启 Brivalto 后再试。',
     ],
     textTooLong: ['Use at most {{limit}} characters.', '最多可输入 {{limit}} 个字符。'],
+    tooLarge: [
+      'This is too large. Use a smaller file, or split it into parts.',
+      '内容太大。请使用较小的文件，或分成几部分。',
+    ],
     tooManyFiles: [
       'Too many files are open on this computer. Close some programs and try again.',
       '这台电脑上打开的文件过多。请关闭一些程序后重试。',

@@ -8,12 +8,18 @@ export type KnownErrorCode =
   | 'agent_busy_exporting'
   | 'agent_busy_publishing'
   | 'agent_changed_files'
+  | 'api_key_invalid'
   | 'api_key_required'
+  | 'archive_damaged'
   | 'archive_empty'
   | 'archive_invalid'
+  | 'archive_oversized'
   | 'archive_too_large'
   | 'archive_unreadable'
+  | 'archive_unsafe'
   | 'authentication_required'
+  | 'board_last'
+  | 'branch_missing'
   | 'build_failed'
   | 'build_file_invalid'
   | 'build_root_address'
@@ -21,39 +27,62 @@ export type KnownErrorCode =
   | 'build_timed_out'
   | 'build_without_page'
   | 'build_without_rooms'
+  | 'canvas_changed'
+  | 'canvas_full'
+  | 'canvas_too_large'
+  | 'configuration_missing'
   | 'conversation_has_scheduled'
   | 'endpoint_invalid'
   | 'endpoint_required'
   | 'entry_name_invalid'
   | 'entry_name_taken'
   | 'entry_protected'
+  | 'example_unavailable'
   | 'export_running'
   | 'file_changed'
+  | 'file_empty'
   | 'file_held'
   | 'folder_in_use'
   | 'folder_not_available'
+  | 'folder_not_empty'
+  | 'folder_path_relative'
+  | 'folder_unusable'
   | 'game_ended'
   | 'game_exited'
   | 'game_not_ready'
+  | 'generations_full'
+  | 'github_address_invalid'
+  | 'github_busy'
   | 'image_model_missing'
   | 'install_failed'
   | 'install_timed_out'
+  | 'market_unreachable'
+  | 'message_started'
   | 'model3d_missing'
   | 'model_id_taken'
+  | 'model_required'
+  | 'model_unavailable'
+  | 'model_without_use'
   | 'models_not_listed'
   | 'models_refused'
   | 'models_timed_out'
   | 'models_unreachable'
+  | 'name_required'
   | 'no_web_build'
   | 'no_web_project'
   | 'node_changed'
+  | 'node_generating'
   | 'order_waits'
+  | 'plugin_invalid'
+  | 'plugin_off'
   | 'plugin_working'
+  | 'preview_off'
   | 'project_folder_missing'
   | 'project_location_missing'
   | 'project_too_large'
   | 'provider_disabled'
   | 'provider_name_taken'
+  | 'provider_not_connected'
   | 'proxy_invalid'
   | 'publish_answer_invalid'
   | 'publish_cancelled'
@@ -63,6 +92,8 @@ export type KnownErrorCode =
   | 'publish_too_large'
   | 'publish_unconfirmed'
   | 'publish_unreachable'
+  | 'reference_missing'
+  | 'repository_missing'
   | 'result_unstored'
   | 'rooms_answer_invalid'
   | 'rooms_differ'
@@ -73,6 +104,8 @@ export type KnownErrorCode =
   | 'rooms_without_service'
   | 'sign_in_expired'
   | 'sign_in_refused'
+  | 'skills_missing'
+  | 'speech_missing'
   | 'table_boolean'
   | 'table_cell_length'
   | 'table_columns'
@@ -84,6 +117,9 @@ export type KnownErrorCode =
   | 'table_text_after_quote'
   | 'title_required'
   | 'type_plugin_off'
+  | 'vendor_key_refused'
+  | 'vendor_not_connected'
+  | 'vendor_unreachable'
   | 'video_model_missing'
   | 'workspace_busy'
   | 'workspace_stale'
@@ -114,9 +150,10 @@ export function withCode<E extends Error>(code: KnownErrorCode, error: E, values
 export function knownError(error: unknown): KnownError | undefined {
   for (let at = error; at instanceof Error; at = at.cause) {
     const { code, values } = at as Partial<KnownError>
-    // A full disk is the reason whatever the sentence says.
-    if (typeof code === 'string' && (isDiskFull(code) || says(error, at.message)))
-      return { code, ...(values && { values }) }
+    // A full disk is the reason whatever the sentence says. What the system says of a file is no sentence for a person.
+    const isSystemText = 'syscall' in at && error instanceof Error && error.message.includes(at.message)
+    if (typeof code === 'string' && (isDiskFull(code) || isSystemText || says(error, at.message)))
+      return { code, ...(values && { values }), ...(isSystemText && folderOf(at)) }
     // `fetch` keeps the reason in its cause.
     if (UNREACHABLE.has(String(code)) && error instanceof Error && error.message.includes('fetch failed'))
       return { code: 'network_unreachable' }
@@ -126,6 +163,12 @@ export function knownError(error: unknown): KnownError | undefined {
 
 export function isDiskFull(code: unknown): boolean {
   return code === 'ENOSPC' || code === 'EDQUOT'
+}
+
+/** The folder of the file that the system refused. The file itself is often a temporary one. */
+function folderOf({ path }: Error & { path?: unknown }) {
+  const folder = typeof path === 'string' && /^(.+)[\\/]/.exec(path)?.[1]
+  return folder && { values: { folder } }
 }
 
 function says(error: unknown, message: string) {

@@ -1,4 +1,4 @@
-import type { KnownErrorCode } from '#shared/core/known-errors.ts'
+import type { KnownError } from '#shared/core/known-errors.ts'
 
 export type SignInMethod = 'api_key' | 'oauth'
 
@@ -34,7 +34,7 @@ export type SignInStep =
 export type SignInEnd =
   | { type: 'completed' }
   | { type: 'cancelled' }
-  | { type: 'error'; error: string; code?: KnownErrorCode }
+  | ({ type: 'error'; error: string } & Partial<KnownError>)
 
 /** What the interface sees of a sign-in, numbered from 1 in each operation. */
 export type ModelAuthEvent = SignInStep & { id: number; operationId: string }

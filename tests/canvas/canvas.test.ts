@@ -272,7 +272,7 @@ test('each route answers with its status, and a refusal with a sentence', async 
     expect([request, response.status, error && (await response.json())]).toEqual([
       request,
       status,
-      error && { error },
+      error && expect.objectContaining({ error }),
     ])
   }
 

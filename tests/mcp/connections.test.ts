@@ -46,7 +46,7 @@ test('ids are made of names, and what breaks the rules is refused', async () => 
   const field = { type: 'select', label: 'S', options: ['a'], default: 'b' }
   expect(await refused('/connections', { displayName: ' ', definition })).toEqual([
     400,
-    { error: 'Name the connection' },
+    { error: 'Name the connection', code: 'name_required' },
   ])
   expect(await refused('/connections', { displayName: 'A', definition: {} })).toEqual([
     400,

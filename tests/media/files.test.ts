@@ -28,7 +28,10 @@ test('media is uploaded into one project and copied into another', async () => {
   const png = Buffer.concat([await solidImage(2, 2).png().toBuffer(), Buffer.alloc(2_000_000)])
   const path = `${IMPORTED}/hero.png`
   expect(await one.upload('art/hero.png', 'image/png', png)).toEqual([201, { path }])
-  expect(await one.upload('x', 'image/png', Buffer.alloc(0))).toEqual([400, { error: 'File is empty' }])
+  expect(await one.upload('x', 'image/png', Buffer.alloc(0))).toEqual([
+    400,
+    { error: 'File is empty', code: 'file_empty' },
+  ])
   expect(await one.upload('a.mp3', 'audio/mpeg', png)).toEqual([
     400,
     { error: 'File data does not match its media type' },

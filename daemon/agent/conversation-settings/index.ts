@@ -7,6 +7,7 @@ import {
 } from '#shared/agent/agent-runtimes.ts'
 import type { ConversationSettings } from '#shared/agent/conversation-view.ts'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import { parseReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -67,7 +68,7 @@ export class ConversationSettingsService {
   ): Promise<ConversationSettings> {
     return this.#change(project, conversation, async () => {
       const model = await this.#offered(project, conversation, selection)
-      if (!model) throw new RequestError(400, 'Model is not available')
+      if (!model) throw withCode('model_unavailable', new RequestError(400, 'Model is not available'))
       await authorize?.()
       await this.#switchModel(project, conversation, selection)
       this.#announceModel(project, conversation, selection, model.name)

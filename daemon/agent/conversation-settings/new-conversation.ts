@@ -1,6 +1,7 @@
 import { isAccountRuntimeId, isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { NewConversation } from '#shared/agent/api.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { ModelRef } from '#shared/models/model-ref-schema.ts'
 import { isSameModel, modelRef } from '#shared/models/model-ref.ts'
 import { supportedReasoningLevels } from '#shared/models/reasoning.ts'
@@ -58,7 +59,7 @@ async function createForOutsideAgent(
   { reasoningLevel, nativeReasoningLevel }: NewConversation,
 ): Promise<StoredConversation> {
   const offered = await outsideAgents.model(model)
-  if (!offered) throw new RequestError(400, 'Model is not available')
+  if (!offered) throw withCode('model_unavailable', new RequestError(400, 'Model is not available'))
   if (reasoningLevel) throw new RequestError(400, "Use nativeReasoningLevel for a coding agent's model")
   const preferred = outsideAgents.defaultModel()
   const isPreferred = preferred && isSameModel(preferred.model, model)
@@ -83,7 +84,8 @@ async function createForBuiltInAgent(
     throw new RequestError(400, 'Native reasoning is only available for coding agents')
   const reference = requested ?? (await defaultPiModel(startingModels))
   const model = reference && (await models.available(reference))
-  if (requested && !model) throw new RequestError(400, 'Model is not available')
+  if (requested && !model)
+    throw withCode('model_unavailable', new RequestError(400, 'Model is not available'))
   if (model && reasoningLevel && !supportedReasoningLevels(model).includes(reasoningLevel))
     throw new RequestError(400, NO_LEVEL)
   // A model that was named keeps following the default level.

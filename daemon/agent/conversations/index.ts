@@ -6,6 +6,7 @@ import type { SessionManager } from '@earendil-works/pi-coding-agent'
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { moveEntry } from '../../core/files/held-file.ts'
@@ -209,7 +210,8 @@ export class ConversationManager {
       const stored = await this.get(project, id)
       if (!stored) return undefined
       const name = normalizeTitle(title)
-      if (!name) throw new ConversationError('Conversation title must not be empty')
+      if (!name)
+        throw withCode('title_required', new ConversationError('Conversation title must not be empty'))
       const session = await this.open(project, stored)
       session.appendSessionInfo(name)
       return this.#retitle(key, name) ?? (await this.get(project, id))?.summary

@@ -159,7 +159,7 @@ export class MessageIntake {
       (await this.assertProviderEnabled(project, conversation)) ??
       agents.sessionRuntime(project.id, conversation.summary.id) ??
       (await this.#services.startOnDefault(project, conversation))
-    if (!hasModel) throw new RequestError(409, 'Choose a model in Brivalto first')
+    if (!hasModel) throw withCode('model_required', new RequestError(409, 'Choose a model in Brivalto first'))
     await this.#assertReady(project, 'en')
     await agents.turnsClosed(project.id)
     return (plugin, prompt) => {
@@ -204,7 +204,10 @@ export class MessageIntake {
   ): Promise<ModelRef | undefined> {
     const model = await this.#modelOf(project, conversation)
     if (model && !this.#services.isProviderEnabled(model.provider))
-      throw new RequestError(409, 'The selected provider is disabled. Enable it in Settings to continue.')
+      throw withCode(
+        'provider_disabled',
+        new RequestError(409, 'The selected provider is disabled. Enable it in Settings to continue.'),
+      )
     return model
   }
 
@@ -234,7 +237,12 @@ export class MessageIntake {
       throw new RequestError(400, 'Plugin mention is missing from the prompt')
     const active = await plugins.activeIn(project).catch((): ReadonlySet<string> => new Set())
     const off = mentions.find(({ marketplaceId, name }) => !active.has(`${marketplaceId}/${name}`))
-    if (off) throw new RequestError(409, `Turn ${off.displayName} on in this project first`)
+    if (off)
+      throw withCode(
+        'plugin_off',
+        new RequestError(409, `Turn ${off.displayName} on in this project first`),
+        { name: off.displayName },
+      )
     return mentions
   }
 

@@ -246,7 +246,7 @@ test('a running turn is followed, steered and stopped over HTTP', async () => {
   expect((await call('DELETE', `${talk}/queue/${second.turnId}`)).status).toBe(204)
   expect(await call('DELETE', `${talk}/queue/${second.turnId}`)).toEqual({
     status: 409,
-    body: { error: 'Queued message has already started' },
+    body: { error: 'Queued message has already started', code: 'message_started' },
   })
   expect(await call('PUT', `${talk}/model`, { provider: 'test', id: 'scripted' })).toEqual({
     status: 409,

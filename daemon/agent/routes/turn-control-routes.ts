@@ -7,6 +7,7 @@ import {
   TurnRevision,
 } from '#shared/agent/api.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
@@ -199,5 +200,5 @@ function refusedByAgent(error: unknown): never {
 }
 
 function alreadyStarted() {
-  return new RequestError(409, 'Queued message has already started')
+  return withCode('message_started', new RequestError(409, 'Queued message has already started'))
 }

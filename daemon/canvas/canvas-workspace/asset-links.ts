@@ -7,6 +7,7 @@ import type {
   CanvasBoard,
   CanvasReference,
 } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import type { ProjectAsset } from '#shared/projects/project-assets.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -74,7 +75,7 @@ async function rewriteDocuments(
     return markdown === document.markdown ? [] : [{ id: document.id, markdown }]
   })
   if (changed.some(({ markdown }) => Buffer.byteLength(markdown) > MAX_DOCUMENT_BYTES))
-    throw new CanvasError('Canvas document is too large')
+    throw withCode('canvas_too_large', new CanvasError('Canvas document is too large'))
   for (const { id, markdown } of changed) await writeCanvasFile(workspace, documentFile(id), markdown)
 }
 

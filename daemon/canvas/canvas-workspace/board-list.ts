@@ -1,6 +1,7 @@
 import { MAX_CANVAS_BOARDS } from '#shared/canvas/canvas-limits.ts'
 import { createCanvasBoard } from '#shared/canvas/canvas-workspace.ts'
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { CanvasError, removeCanvasFile, writeCanvasFile } from '../../projects/canvas-files.ts'
 import { saveCanvasView } from '../canvas-views.ts'
@@ -47,7 +48,7 @@ function changedBoards(index: CanvasIndex, action: BoardListAction): CanvasIndex
       return neighbour ? boards.with(target, boards[position]!).with(position, neighbour) : boards
     }
     case 'delete':
-      if (boards.length === 1) throw new CanvasError('Keep at least one board', 409)
+      if (boards.length === 1) throw withCode('board_last', new CanvasError('Keep at least one board', 409))
       return boards.toSpliced(position, 1)
   }
 }

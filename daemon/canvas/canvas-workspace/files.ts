@@ -4,6 +4,7 @@ import { indexValidator } from '#shared/canvas/canvas-validators.ts'
 import { isCanvasId, isCanvasIndex } from '#shared/canvas/canvas-workspace.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { FileTooLargeError } from '../../core/files/bounded-read.ts'
 import {
   CanvasError,
@@ -63,7 +64,9 @@ export async function readListedDocument(
 ): Promise<CanvasDocumentDetail> {
   const markdown = await readRequiredCanvasFile(workspace, documentFile(id), MAX_DOCUMENT_BYTES).catch(
     (error: unknown) => {
-      throw error instanceof FileTooLargeError ? new CanvasError('Canvas document is too large') : error
+      throw error instanceof FileTooLargeError
+        ? withCode('canvas_too_large', new CanvasError('Canvas document is too large'))
+        : error
     },
   )
   return documentDetail({ id, title, markdown })

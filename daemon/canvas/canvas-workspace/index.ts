@@ -15,6 +15,7 @@ import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-sche
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
 import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
 import type { EditorViewport } from '#shared/canvas/schemas/editor-layout-schema.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
@@ -154,7 +155,10 @@ export class CanvasStore {
     return this.locked(id, async ({ workspacePath }) => {
       const requireUnchanged = async () => {
         if ((await this.table(id, table.id)).revision !== expected)
-          throw new CanvasError('The table changed. Review the latest version before saving.', 409)
+          throw withCode(
+            'canvas_changed',
+            new CanvasError('The table changed. Review the latest version before saving.', 409),
+          )
       }
       await requireUnchanged()
       return writeCanvasTable(workspacePath, table, requireUnchanged)
@@ -300,7 +304,10 @@ function writeDocument(project: ProjectRecord, document: CanvasDocument, require
 async function requireDocumentAt(project: ProjectRecord, documentId: string | undefined, revision: string) {
   const detail = await requireDocument(project, documentId)
   if (detail.revision !== revision)
-    throw new CanvasError('The document changed. Review the latest version before saving.', 409)
+    throw withCode(
+      'canvas_changed',
+      new CanvasError('The document changed. Review the latest version before saving.', 409),
+    )
   return detail
 }
 

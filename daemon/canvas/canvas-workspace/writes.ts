@@ -9,6 +9,7 @@ import { isCanvasBoard } from '#shared/canvas/canvas-workspace.ts'
 import type { CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import {
   CanvasError,
   canvasFileError,
@@ -82,7 +83,8 @@ export async function writeCanvasTable(
 ): Promise<CanvasTableDetail> {
   if (!isCanvasTable(table)) throw new CanvasError('Invalid canvas table')
   const text = formatCanvasJson(table)
-  if (Buffer.byteLength(text) > MAX_CANVAS_FILE_BYTES) throw new CanvasError('Canvas table is too large')
+  if (Buffer.byteLength(text) > MAX_CANVAS_FILE_BYTES)
+    throw withCode('canvas_too_large', new CanvasError('Canvas table is too large'))
   const index = await ensureCanvasIndex(workspace)
   const tables = withEntry(index.tables ?? [], table)
   if (tables.length > MAX_CANVAS_TABLES)
@@ -149,7 +151,8 @@ export async function writeCanvasBoard(
 export async function prepareCanvasBoard(workspace: string, board: CanvasBoard): Promise<BoardInspection> {
   if (!isCanvasBoard(board)) throw new CanvasError('Invalid canvas board')
   const text = formatCanvasJson(canvasBoardContent(board))
-  if (Buffer.byteLength(text) > MAX_CANVAS_FILE_BYTES) throw new CanvasError('Canvas board is too large')
+  if (Buffer.byteLength(text) > MAX_CANVAS_FILE_BYTES)
+    throw withCode('canvas_too_large', new CanvasError('Canvas board is too large'))
   return inspectCanvasBoardText(workspace, board.id, text)
 }
 

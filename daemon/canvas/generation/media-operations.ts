@@ -4,6 +4,7 @@ import Type from 'typebox'
 import type { CanvasMediaOptions, CanvasMediaRequest, CanvasMediaResult } from '#shared/canvas/api.ts'
 import { MAX_ASSET_CANVAS_NODES } from '#shared/canvas/canvas-limits.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
 import { MAX_MEDIA_FRAMES } from '#shared/media/media-tools.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -161,7 +162,8 @@ async function roomCheck(store: CanvasStore, project: ProjectRecord, named: unkn
   return async (nodeCount: number) => {
     if (project.type !== 'asset-canvas') return
     const { board } = await store.board(project.id, boardId)
-    if (nodeCount > MAX_ASSET_CANVAS_NODES - board.nodes.length) throw new CanvasError('Canvas is full', 409)
+    if (nodeCount > MAX_ASSET_CANVAS_NODES - board.nodes.length)
+      throw withCode('canvas_full', new CanvasError('Canvas is full', 409))
   }
 }
 
@@ -197,7 +199,7 @@ async function transcribe(
     name: basename(source.absolutePath),
     ...(language && { language }),
   })
-  if (!text) throw new CanvasError('No speech was found in this audio', 422)
+  if (!text) throw withCode('speech_missing', new CanvasError('No speech was found in this audio', 422))
   return text
 }
 

@@ -1,6 +1,7 @@
 import { canvasNodeSourceIds, canvasUpstreamKeys } from '#shared/canvas/canvas-chains.ts'
 import { resolveAssetCanvasAssetId } from '#shared/canvas/generation-nodes.ts'
 import type { AssetCanvasNode, CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import { readProjectAssets } from '../../projects/asset-registry/index.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
@@ -41,7 +42,11 @@ export async function readNodeInputs(
     file: (reference: CanvasReference) => {
       const assetId = resolveAssetCanvasAssetId(nodes, reference)
       const asset = assetId && ownEntry(assets, assetId)
-      if (!asset) throw new CanvasError('A referenced node has no saved output. Generate it first.')
+      if (!asset)
+        throw withCode(
+          'reference_missing',
+          new CanvasError('A referenced node has no saved output. Generate it first.'),
+        )
       return { assetId, path: asset.path }
     },
   }

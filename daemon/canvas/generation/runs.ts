@@ -109,7 +109,7 @@ export class CanvasRuns {
           this.#goingRun(history, node, reuse) ?? (reuse && (await currentOutput(history, node, run)))
         if (existing) return existing
         if (history.running().length >= MAX_RUNNING_JOBS)
-          throw new CanvasError('Too many active generation jobs', 409)
+          throw withCode('generations_full', new CanvasError('Too many active generation jobs', 409))
         return this.#begin({ project, history, node }, run, await keptOrder(history, node, run))
       })
     return this.#needs.writes.write(node.projectId, begin, signal)
@@ -285,7 +285,7 @@ function failureOf(reason: unknown): Pick<MediaJob, 'error' | 'errorCode' | 'kno
 }
 
 export function alreadyGenerating() {
-  return new CanvasError('This node is already generating', 409)
+  return withCode('node_generating', new CanvasError('This node is already generating', 409))
 }
 
 /** The node's last job, when it was asked for the same and the node still shows its output. */

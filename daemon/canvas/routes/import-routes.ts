@@ -1,5 +1,6 @@
 import { posix } from 'node:path'
 import { CanvasFileQuery, CanvasMediaSource, CanvasUploadQuery, NewCanvasFolder } from '#shared/canvas/api.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
@@ -21,7 +22,8 @@ export function importRoutes(server: HttpServer, { store, projects }: ImportRout
     'POST /projects/:projectId/canvas/assets',
     { query: CanvasUploadQuery, takesFile: true, status: 201 },
     async ({ params: { projectId }, query, body }) => {
-      if (!Buffer.isBuffer(body) || body.length === 0) throw new CanvasError('File is empty')
+      if (!Buffer.isBuffer(body) || body.length === 0)
+        throw withCode('file_empty', new CanvasError('File is empty'))
       const file = readMediaFile(query.name, body, query.mediaType)
       if (!file.ok) throw new CanvasError(file.error)
       const { id } = await store.addAsset(projectId, file.name, { bytes: body })

@@ -1,5 +1,6 @@
 import type { FastifyError } from 'fastify'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { knownError } from '#shared/core/known-errors.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { WorkspaceError } from '../../projects/workspace/resolve.ts'
 import { boardRoutes } from './board-routes.ts'
@@ -15,7 +16,7 @@ export function registerCanvasRoutes(server: HttpServer, services: Services) {
     acceptAnyId(scope)
     scope.setErrorHandler((error: FastifyError, _request, reply) => {
       if (error.statusCode && !(error instanceof WorkspaceError)) throw error // to the service's handler
-      return reply.code(500).send({ error: errorMessage(error) })
+      return reply.code(500).send({ error: errorMessage(error), ...knownError(error) })
     })
 
     workspaceRoutes(scope, services)

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import Type from 'typebox'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
-import { knownError } from '#shared/core/known-errors.ts'
+import { withCode, knownError } from '#shared/core/known-errors.ts'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import type {
   ConfigurationField,
@@ -255,7 +255,11 @@ export class ConnectionService {
       if (missing.length > 0) {
         const fields = configuration.fields(owner(id))
         const labels = missing.map((key) => fields[key]!.label)
-        throw new PluginConfigurationError(`Configure ${labels.join(', ')}`)
+        throw withCode(
+          'configuration_missing',
+          new PluginConfigurationError(`Configure ${labels.join(', ')}`),
+          { labels: labels.join(', ') },
+        )
       }
       const definition = substitute(template, configuration.resolved(owner(id)))
       if (!isMcpServerDefinition(definition))
@@ -356,7 +360,8 @@ function runtimeName(id: string) {
 
 function checkedName(displayName: string) {
   const name = displayName.trim()
-  if (name === '' || displayName.length > MAX_NAME_LENGTH) throw new ConnectionError('Name the connection')
+  if (name === '' || displayName.length > MAX_NAME_LENGTH)
+    throw withCode('name_required', new ConnectionError('Name the connection'))
   return name
 }
 

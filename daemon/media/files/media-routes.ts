@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { MediaCopy, MediaUploadQuery } from '#shared/media/files-api.ts'
 import { LIBRARY_UPLOAD_MAX_BYTES } from '#shared/media/media-files.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
@@ -17,7 +18,8 @@ export function mediaFileRoutes(server: HttpServer, projects: Pick<ProjectManage
     { query: MediaUploadQuery, takesFile: true, bodyLimit: LIBRARY_UPLOAD_MAX_BYTES, status: 201 },
     async ({ params, query, body }) => {
       const { id } = findProject(projects, params)
-      if (!Buffer.isBuffer(body) || body.length === 0) throw new RequestError(400, 'File is empty')
+      if (!Buffer.isBuffer(body) || body.length === 0)
+        throw withCode('file_empty', new RequestError(400, 'File is empty'))
       const file = readMediaFile(query.name, body, query.mediaType)
       if (!file.ok) throw new RequestError(400, file.error)
       return { path: await projects.addMedia(id, file.name, { bytes: body }).catch(explainFailure) }

@@ -1,6 +1,7 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { IMAGE_OUTPUT_FORMATS } from '#shared/core/contracts.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { countText } from '#shared/core/limit-text.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
@@ -88,7 +89,11 @@ export class OpenAIImageSettingsStore {
     const baseUrl = normalizeEndpoint(address ?? this.get().baseUrl)
     const apiKey = trimmedText(givenKey) || (await this.#openKey(baseUrl))
     if (!apiKey) throw new Error('Enter an image API key for this Base URL')
-    if (!PRINTABLE.test(apiKey)) throw new Error('Image API key must contain only printable ASCII characters')
+    if (!PRINTABLE.test(apiKey))
+      throw withCode(
+        'api_key_invalid',
+        new Error('Image API key must contain only printable ASCII characters'),
+      )
     return { baseUrl, apiKey }
   }
 

@@ -1,5 +1,6 @@
 import { CUSTOM_MODEL_APIS, DISCOVERED_LANGUAGE_FIELDS } from '#shared/core/contracts.ts'
 import { hasControlCharacter } from '#shared/core/control-characters.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { countText } from '#shared/core/limit-text.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
@@ -40,7 +41,7 @@ export function normalizeCustomProvider(
   if (!isRecord(value)) throw new Error('Invalid custom provider')
   const name = trimmedText(value.name)
   if (!name || name.length > 100 || hasControlCharacter(name))
-    throw new Error('Provider name is required (up to 100 characters)')
+    throw withCode('name_required', new Error('Provider name is required (up to 100 characters)'))
   const { api, authentication, preset, modelConfigurationVersion } = value
   if (!isOneOf(CUSTOM_MODEL_APIS, api)) throw new Error('Unsupported provider API')
   const baseUrl = requestBase(api, normalizeEndpoint(value.baseUrl))
@@ -50,7 +51,8 @@ export function normalizeCustomProvider(
   if (modelConfigurationVersion !== undefined && modelConfigurationVersion !== 2)
     throw new Error('Unsupported model configuration version')
   const apiKey = trimmedText(value.apiKey)
-  if (!/^[ -~]*$/.test(apiKey)) throw new Error('API key must contain printable ASCII characters')
+  if (!/^[ -~]*$/.test(apiKey))
+    throw withCode('api_key_invalid', new Error('API key must contain printable ASCII characters'))
 
   const models = value.models === undefined ? undefined : providerModels(value.models, api, baseUrl, catalog)
   const hiddenModelIds =
@@ -59,7 +61,8 @@ export function normalizeCustomProvider(
   if (hasUsages) {
     const isUnused = (model: CustomProviderModel) =>
       !hiddenModelIds?.includes(model.id) && modelUsageList(model).length === 0
-    if (models?.some(isUnused)) throw new Error('Assign a use to each enabled model')
+    if (models?.some(isUnused))
+      throw withCode('model_without_use', new Error('Assign a use to each enabled model'))
   }
   return {
     name,

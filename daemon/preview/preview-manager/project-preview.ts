@@ -189,7 +189,10 @@ export class ProjectPreview {
   /** The address of the running game, once it runs. */
   async ensureStarted({ manual = true } = {}): Promise<string> {
     if (!supportsWebPreview(this.project))
-      throw new ProjectWorkspaceError('Enable Web preview in project settings first.')
+      throw withCode(
+        'preview_off',
+        new ProjectWorkspaceError('Enable Web preview in project settings first.'),
+      )
     if (manual) {
       this.#isPaused = false
       if (this.#operation) this.#operation.automatic = false
@@ -285,7 +288,10 @@ export class ProjectPreview {
   async #start(automatic: boolean, reinstall: boolean): Promise<string> {
     const { project } = this
     if (!supportsWebPreview(project))
-      throw new ProjectWorkspaceError('Enable Web preview in project settings first.')
+      throw withCode(
+        'preview_off',
+        new ProjectWorkspaceError('Enable Web preview in project settings first.'),
+      )
     const operation = this.#takeOver(automatic)
     const check = () => {
       if (this.#operation !== operation || (operation.automatic && !this.#automaticAllowed()))

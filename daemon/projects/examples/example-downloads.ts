@@ -3,6 +3,7 @@ import { createWriteStream } from 'node:fs'
 import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import {
   EXAMPLE_ARCHIVE_MAX_BYTES,
@@ -128,7 +129,7 @@ async function fetchBody(url: string, signal: AbortSignal): Promise<AsyncIterabl
   const response = await fetch(url, { redirect: 'error', signal })
   if (response.ok && response.body) return response.body
   await response.body?.cancel()
-  throw new Error(`Example download returned HTTP ${response.status}`)
+  throw withCode('example_unavailable', new Error(`Example download returned HTTP ${response.status}`))
 }
 
 /** A pass-through stream that checks an archive's size and hash against the release. */

@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import {
   EXAMPLE_DOWNLOAD_UNAVAILABLE,
   isPreparedExampleCatalog,
@@ -210,7 +211,10 @@ async function readJson(path: string): Promise<unknown> {
 async function requireEmpty(folder: string | undefined) {
   const names = folder === undefined ? [] : await readdir(folder).catch(() => [])
   if (names.some((name) => !IGNORABLE_WORKSPACE_FILES.includes(name)))
-    throw new ProjectWorkspaceError('Choose an empty folder to start from an example')
+    throw withCode(
+      'folder_not_empty',
+      new ProjectWorkspaceError('Choose an empty folder to start from an example'),
+    )
 }
 
 /** The example's project file replaces the new project's; nothing else is written over. */

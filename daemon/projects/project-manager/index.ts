@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { fileExtension } from '#shared/media/media-files.ts'
 import type { RunSettings, CoverMode } from '#shared/projects/api.ts'
 import { parseProjectAppearance, type ProjectAppearance } from '#shared/projects/project-appearance.ts'
@@ -169,7 +170,7 @@ export class ProjectManager {
   async rename(id: string, newName: string): Promise<ProjectRecord> {
     const record = this.#registry.require(id)
     const name = newName.trim()
-    if (!name) throw new Error('Project name must not be empty')
+    if (!name) throw withCode('name_required', new Error('Project name must not be empty'))
     await this.#registry.save(record, { name, nameSource: 'manual', updatedAt: now() })
     return record
   }

@@ -80,20 +80,34 @@ export class ProjectLocation {
 
   async #check(location: string) {
     if (!isAbsolute(location))
-      throw new ProjectWorkspaceError('The project location must be an absolute path')
+      throw withCode(
+        'folder_path_relative',
+        new ProjectWorkspaceError('The project location must be an absolute path'),
+      )
     if (!(await isRealFolder(location).catch(() => false)))
-      throw new ProjectWorkspaceError('The project location is not an available folder')
+      throw withCode(
+        'folder_not_available',
+        new ProjectWorkspaceError('The project location is not an available folder'),
+      )
     const folder = await realpath(location)
-    if (isRoot(folder)) throw new ProjectWorkspaceError('The filesystem root cannot be the project location')
+    if (isRoot(folder))
+      throw withCode(
+        'folder_unusable',
+        new ProjectWorkspaceError('The filesystem root cannot be the project location'),
+      )
     if (await overlapsStorage(folder, this.#storage))
-      throw new ProjectWorkspaceError("Brivalto's project storage cannot be the project location")
+      throw withCode(
+        'folder_unusable',
+        new ProjectWorkspaceError("Brivalto's project storage cannot be the project location"),
+      )
     return folder
   }
 }
 
 /** The real path of a folder that the person chose as a project's workspace. */
 export async function checkChosenFolder(path: string, storage: string): Promise<string> {
-  if (!isAbsolute(path)) throw new ProjectWorkspaceError('Workspace path must be absolute')
+  if (!isAbsolute(path))
+    throw withCode('folder_path_relative', new ProjectWorkspaceError('Workspace path must be absolute'))
   const [status, folder] = await Promise.all([lstat(path), realpath(path)]).catch((cause) => {
     throw withCode(
       'folder_not_available',
@@ -101,10 +115,20 @@ export async function checkChosenFolder(path: string, storage: string): Promise<
     )
   })
   if (!status.isDirectory())
-    throw new ProjectWorkspaceError('Selected workspace must be a directory, not a symbolic link')
-  if (isRoot(folder)) throw new ProjectWorkspaceError('The filesystem root cannot be used as a workspace')
+    throw withCode(
+      'folder_unusable',
+      new ProjectWorkspaceError('Selected workspace must be a directory, not a symbolic link'),
+    )
+  if (isRoot(folder))
+    throw withCode(
+      'folder_unusable',
+      new ProjectWorkspaceError('The filesystem root cannot be used as a workspace'),
+    )
   if (await overlapsStorage(folder, storage))
-    throw new ProjectWorkspaceError("Brivalto's project storage cannot be used as a workspace")
+    throw withCode(
+      'folder_unusable',
+      new ProjectWorkspaceError("Brivalto's project storage cannot be used as a workspace"),
+    )
   return folder
 }
 

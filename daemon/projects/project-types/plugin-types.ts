@@ -1,6 +1,7 @@
 import { copyFile, mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { ExtensionHostError } from '#shared/plugins/host/extension-host-error.ts'
 import {
   PROJECT_FILE_NAME,
@@ -51,7 +52,7 @@ export class InstalledProjectTypes implements PluginProjectTypes {
     const services = await this.#ready()
     await mkdir(folder, { recursive: true })
     if ((await readdir(folder)).some((entry) => entry !== '.DS_Store'))
-      throw new Error('A new project needs an empty folder')
+      throw withCode('folder_not_empty', new Error('A new project needs an empty folder'))
 
     const owner = projectTypePlugin(type) ?? type
     const plugin = services.index.get(owner, plugins[owner])

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { PROJECT_FILE_NAME } from '#shared/projects/project-file.ts'
 import type { ProjectRecord, ProjectType } from '#shared/projects/project-record.ts'
 import { PLUGIN_PROJECT_KINDS, projectTypeForCreation } from '#shared/projects/project-runtime.ts'
@@ -99,7 +100,8 @@ export async function suggestedType(
   folder: string,
   pluginTypes: PluginProjectTypes,
 ): Promise<string | undefined> {
-  if (!isAbsolute(folder)) throw new ProjectWorkspaceError('Workspace path must be absolute')
+  if (!isAbsolute(folder))
+    throw withCode('folder_path_relative', new ProjectWorkspaceError('Workspace path must be absolute'))
   const named = await projectFolderType(folder)
   if (named || (await entryStatus(join(folder, PROJECT_FILE_NAME)))) return named
   const recognized = await recognizedType(pluginTypes, folder)

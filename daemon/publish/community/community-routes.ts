@@ -164,6 +164,6 @@ function optionalToken({ headers }: Pick<FastifyRequest, 'headers'>) {
 
 function requiredToken(request: Pick<FastifyRequest, 'headers'>) {
   const token = optionalToken(request)
-  if (!token) throw new RemotePublishError('Sign in to manage your games', 401)
+  if (!token) throw new RemotePublishError('Sign in to manage your games', 401, 'authentication_required')
   return token
 }

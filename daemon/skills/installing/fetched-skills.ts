@@ -1,8 +1,14 @@
 import { mkdir, realpath, writeFile } from 'node:fs/promises'
 import { basename, isAbsolute, join } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { SkillInstallSource, SkillSource } from '#shared/skills/api.ts'
 import { SKILL_ARCHIVE_MAX_BYTES, SKILL_ARCHIVE_MAX_ENTRIES } from '#shared/skills/skill-files.ts'
-import { extractArchive, extractTarball } from '../../core/files/archive-extraction/index.ts'
+import {
+  archiveRefusal,
+  extractArchive,
+  extractTarball,
+  type ExtractionFailure,
+} from '../../core/files/archive-extraction/index.ts'
 import { isRealFolder } from '../../core/files/real-folder.ts'
 import { packageRoot } from '../../plugins/market/plugin-pack/index.ts'
 import { inTemporaryFolder } from '../../plugins/market/sources/fetched-package.ts'
@@ -42,10 +48,11 @@ export function withSource<Result>(source: SkillInstallSource, gitHub: GitHubFet
 }
 
 async function withFolder<Result>(path: string, work: Work<Result>) {
-  if (!isAbsolute(path)) throw new SkillLibraryError('Choose a folder by its full path.')
+  if (!isAbsolute(path))
+    throw withCode('folder_path_relative', new SkillLibraryError('Choose a folder by its full path.'))
   const root = await realpath(path).catch(() => undefined)
   if (root === undefined || !(await isRealFolder(root)))
-    throw new SkillLibraryError(`There is no folder at ${path}.`)
+    throw withCode('folder_not_available', new SkillLibraryError(`There is no folder at ${path}.`))
   return work({ root, folder: '.', source: { type: 'directory', path: root }, collection: basename(root) })
 }
 
@@ -56,7 +63,7 @@ async function withGitHub<Result>(url: string, gitHub: GitHubFetches, work: Work
     const archive = join(temporary, 'skills.tgz')
     await gitHub.downloadGitHub(repository, commit, { file: archive, maxBytes: SKILL_ARCHIVE_MAX_BYTES })
     const folder = await makeSkillsFolder(temporary)
-    await extractTarball(archive, folder, { ...LIMITS, error: refusal('This repository') })
+    await extractTarball(archive, folder, { ...LIMITS, error: refusal })
     return work({
       root: await packageRoot(folder),
       folder: path ?? '.',
@@ -70,7 +77,7 @@ async function withGitHub<Result>(url: string, gitHub: GitHubFetches, work: Work
 export function withArchive<Result>(archive: Buffer, fileName: string | undefined, work: Work<Result>) {
   return inTemporaryFolder(TEMPORARY_PREFIX, async (temporary) => {
     const folder = await makeSkillsFolder(temporary)
-    await unpack(archive, { to: folder, file: join(temporary, 'skills.zip'), name: 'This ZIP' })
+    await unpack(archive, { to: folder, file: join(temporary, 'skills.zip') })
     const name = fileName?.replace(/\.zip$/i, '')
     return work({
       root: await packageRoot(folder),
@@ -89,8 +96,8 @@ export function withDownloads<Result>(
 ) {
   return inTemporaryFolder(TEMPORARY_PREFIX, async (temporary) => {
     const folder = await makeSkillsFolder(temporary)
-    for (const [position, { name, archive }] of downloads.entries())
-      await unpack(archive, { to: folder, file: join(temporary, `${position}.zip`), name })
+    for (const [position, { archive }] of downloads.entries())
+      await unpack(archive, { to: folder, file: join(temporary, `${position}.zip`) })
     const sources = new Map(
       downloads.map(({ name, version }) => [name, { type: 'market' as const, version }] as const),
     )
@@ -111,13 +118,13 @@ async function makeSkillsFolder(temporary: string) {
   return folder
 }
 
-async function unpack(archive: Buffer, { to, file, name }: { to: string; file: string; name: string }) {
+async function unpack(archive: Buffer, { to, file }: { to: string; file: string }) {
   await writeFile(file, archive, { flag: 'wx' })
   // The macOS Finder adds a folder of its own, which would hide that the others have one top folder.
   const include = (path: string) => !path.split('/').includes('__MACOSX')
-  await extractArchive(file, to, { ...LIMITS, include, error: refusal(name) })
+  await extractArchive(file, to, { ...LIMITS, include, error: refusal })
 }
 
-function refusal(name: string) {
-  return (reason: string) => new SkillLibraryError(`${name} can't be unpacked (${reason}).`)
+function refusal(reason: ExtractionFailure) {
+  return archiveRefusal(reason, (message) => new SkillLibraryError(message))
 }

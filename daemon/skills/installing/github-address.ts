@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { repositoryPage, type GitHubLookups } from '../../plugins/market/sources/github.ts'
 import { SkillLibraryError } from '../library/places.ts'
 
@@ -22,7 +23,12 @@ export async function gitHubTarget(
   const { repository, segments } = parseAddress(input.trim())
   if (segments.length === 0) {
     const commit = await gitHub.gitHubCommit(repository)
-    if (!commit) throw new SkillLibraryError(`Could not find ${repository} on GitHub.`, 404)
+    if (!commit)
+      throw withCode(
+        'repository_missing',
+        new SkillLibraryError(`Could not find ${repository} on GitHub.`, 404),
+        { name: repository },
+      )
     return { repository, commit }
   }
   // A branch's name may hold "/" too. As on GitHub, the shortest one that exists wins.
@@ -33,14 +39,21 @@ export async function gitHubTarget(
     const path = segments.slice(count + 1).join('/')
     return { repository, commit, ref, ...(path && { path }) }
   }
-  throw new SkillLibraryError(`${repository} has no branch or tag named ${segments[0]}.`, 404)
+  throw withCode(
+    'branch_missing',
+    new SkillLibraryError(`${repository} has no branch or tag named ${segments[0]}.`, 404),
+    { name: repository },
+  )
 }
 
 function parseAddress(address: string) {
   const [, owner, name, path] = (HOST.test(address) && PATH.exec(address.replace(HOST, ''))) || []
   if (!name || /^\.+$/.test(name))
-    throw new SkillLibraryError(
-      `Enter a GitHub address, like ${repositoryPage('publisher/skills')}, not "${address}".`,
+    throw withCode(
+      'github_address_invalid',
+      new SkillLibraryError(
+        `Enter a GitHub address, like ${repositoryPage('publisher/skills')}, not "${address}".`,
+      ),
     )
   const segments = path === undefined ? [] : readSegments(path)
   // A link to a Skill's main file means its folder.
@@ -57,6 +70,6 @@ function readSegments(path: string) {
     // A malformed escape is refused like an empty name.
   }
   if (segments.some((name) => name === '' || name === '.' || name === '..' || name.includes('\\')))
-    throw new SkillLibraryError("This GitHub address isn't readable.")
+    throw withCode('github_address_invalid', new SkillLibraryError("This GitHub address isn't readable."))
   return segments
 }

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { knownError, withCode } from '#shared/core/known-errors.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import type { SkillInspection, SkillInstallation } from '#shared/skills/api.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
@@ -88,7 +89,9 @@ export function inspectFetched(
 async function copyFound({ root, folder, collection }: FetchedSkills, copies: string) {
   const { skills, notes } = await copySkills(root, [folder], copies, { label: collection }).catch(
     (error: unknown) => {
-      throw error instanceof PluginConversionError ? new SkillLibraryError(error.message) : error
+      throw error instanceof PluginConversionError
+        ? Object.assign(new SkillLibraryError(error.message), knownError(error))
+        : error
     },
   )
   return { names: Object.values(skills), notes }
@@ -109,7 +112,7 @@ async function chooseSkills(
       `The market's download holds Skills it didn't list: ${unlisted.join(', ')}.`,
       502,
     )
-  if (asked.length === 0) throw new SkillLibraryError('There is no SKILL.md here.')
+  if (asked.length === 0) throw withCode('skills_missing', new SkillLibraryError('There are no Skills here.'))
   const chosen = await withLinked(copies, found, asked)
   return found.filter((name) => chosen.has(name))
 }

@@ -3,6 +3,7 @@ import { basename } from 'node:path/posix'
 import { setImmediate } from 'node:timers/promises'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { interfaceLocale } from '#shared/core/interface-locale.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import { mediaFileInfo } from '#shared/media/media-files.ts'
 import type { MarketSkill, SkillMarketListing } from '#shared/skills/api.ts'
@@ -144,7 +145,11 @@ export class SkillMarket {
   ): Promise<SkillDownload[]> {
     if (!this.#source) throw new SkillMarketError('The Skills market is off.', 409)
     const index = await this.#source.current()
-    if (!index) throw new SkillMarketError("The Skills market can't be reached right now.", 503)
+    if (!index)
+      throw withCode(
+        'market_unreachable',
+        new SkillMarketError("The Skills market can't be reached right now.", 503),
+      )
     const skills = new Map((await this.#installable(index)).map((skill) => [skill.name, skill]))
     if (!skills.has(name)) throw new SkillMarketError(`The Skills market has no Skill named ${name}.`, 404)
 

@@ -1,4 +1,5 @@
 import { useState, type FormEvent } from 'react'
+import { ownEntry } from '#shared/core/record.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import type { SignInMethod, SignInNotification } from '#shared/models/sign-in.ts'
 import { useAction } from '../../client/use-action.ts'
@@ -183,7 +184,10 @@ function PromptField({ prompt, label, placeholder, value, onChange }: PromptFiel
             {...control}
             label={label}
             value={value || firstOption(prompt)}
-            options={prompt.options.map((option) => ({ value: option.id, label: option.label }))}
+            options={prompt.options.map(({ id, label: name }) => ({
+              value: id,
+              label: ownEntry(SIGN_IN_WAYS, id)?.() ?? name,
+            }))}
             onChange={onChange}
           />
         ) : (
@@ -206,12 +210,21 @@ function PromptField({ prompt, label, placeholder, value, onChange }: PromptFiel
 }
 
 /** Plain questions for a key are asked in our own words, in the person's language. */
+/** The ways to sign in that the agent framework offers, by its ids. */
+const SIGN_IN_WAYS: Record<string, () => string> = {
+  browser: () => t('providers.signInWays.browser'),
+  copy_code: () => t('providers.signInWays.code'),
+  device_code: () => t('providers.signInWays.device'),
+  'device-code': () => t('providers.signInWays.device'),
+}
+
 function promptTexts(
   provider: ProviderSummary,
   method: SignInMethod,
   prompt: Prompt,
   isReplacingKey: boolean,
 ) {
+  if (method === 'oauth' && prompt.type === 'select') return { label: t('providers.signInWay') }
   if (isReplacingKey && prompt.type === 'secret') {
     return { label: t('providers.newApiKey'), placeholder: t('providers.replaceKeyPlaceholder') }
   }
@@ -233,7 +246,7 @@ function signInNotificationText(notification: SignInNotification | undefined) {
   if (!notification) return t('providers.auth.starting')
   if (notification.type === 'device_code') return t('providers.auth.deviceCode')
   if (notification.type === 'auth_url') return notification.instructions ?? t('providers.auth.complete')
-  return notification.message
+  return notification.type === 'progress' ? t('providers.auth.working') : notification.message
 }
 
 function firstOption(prompt: Prompt) {

@@ -20,20 +20,23 @@ export function webSearchForm({ enabled, provider, fallback, custom }: WebSearch
   }
 }
 
-export function webSearchRequest(form: WebSearchForm): WebSearchSettingsUpdate {
+export function webSearchRequest(form: WebSearchForm, saved: WebSearchSettings): WebSearchSettingsUpdate {
   const custom = {
     name: form.customName,
     endpoint: form.customEndpoint,
     toolName: form.customToolName,
     apiKey: keyUpdate(form.customApiKey, form.clearCustomApiKey),
   }
+  // The fields of a server are hidden while web search is off, and may have been left half filled.
+  const isWhole = Boolean(custom.name && custom.toolName && URL.canParse(custom.endpoint))
+  const sendsCustom = form.provider === 'custom' && (form.enabled || isWhole)
   return {
     enabled: form.enabled,
-    provider: form.provider,
+    provider: form.provider === 'custom' && !sendsCustom && !saved.custom ? 'auto' : form.provider,
     fallback: form.fallback,
     exaApiKey: keyUpdate(form.exaApiKey, form.clearExaApiKey),
     parallelApiKey: keyUpdate(form.parallelApiKey, form.clearParallelApiKey),
-    custom: form.provider === 'custom' ? custom : undefined,
+    custom: sendsCustom ? custom : undefined,
   }
 }
 

@@ -45,7 +45,7 @@ function WebSearchEditor({ saved, readError, onSaved }: WebSearchEditorProps) {
   const save = (event: SyntheticEvent) => {
     event.preventDefault()
     void saving.run(async () => {
-      const answer = await saveWebSearchSettings(webSearchRequest(form))
+      const answer = await saveWebSearchSettings(webSearchRequest(form, saved))
       onSaved(answer)
       setForm(webSearchForm(answer))
       setJustSaved(true)

@@ -60,7 +60,7 @@ export function normalizeModelUsages(value: unknown): ModelUsages | undefined {
 export function normalizeEndpoint(value: unknown): string {
   const text = trimmedText(value)
   if (!text) throw withCode('endpoint_required', new Error('Base URL is required'))
-  const { protocol, username, password } = new URL(text)
+  const { protocol = '', username, password } = URL.parse(text) ?? {}
   if (!['http:', 'https:'].includes(protocol) || username || password || /[?#]/.test(text))
     throw withCode(
       'endpoint_invalid',

@@ -47,15 +47,16 @@ test('adds exactly what was reviewed, and says why it refuses the rest', async (
       'needs-app-update',
     ],
     [() => withManifest({ engines: { 'brivalto-api': '^1.0.0' } }), 'older version', 'needs-plugin-update'],
-    [() => withManifest({ version: 'one' }), "This isn't a valid plugin: /version"],
+    [() => withManifest({ version: 'one' }), "This isn't a valid plugin: /version", 'plugin_invalid'],
     [() => withManifest({ id: 'personal/kit' }), 'can\'t use the publisher "personal"'],
-    [() => add(fromFolder('kit')), 'Choose a folder by its full path.'],
-    [() => add(fromFolder(join(folder, 'extra.txt'))), 'There is no folder at'],
+    [() => add(fromFolder('kit')), 'Choose a folder by its full path.', 'folder_path_relative'],
+    [() => add(fromFolder(join(folder, 'extra.txt'))), 'There is no folder at', 'folder_not_available'],
     [
       async () => add(fromFolder(await source({ files: { 'package.json': '[]' } }))),
       "plugin: package.json isn't an object",
+      'plugin_invalid',
     ],
-    [() => sources.inspectFile(Buffer.from('text')), "This package can't be unpacked (invalid-tar)."],
+    [() => sources.inspectFile(Buffer.from('text')), 'This archive is damaged', 'archive_damaged'],
   ]
   for (const [attempt, message, code] of refusals)
     await expect(attempt()).rejects.toMatchObject({

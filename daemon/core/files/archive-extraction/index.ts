@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { Threads } from '../../threads.ts'
 import type { ExtractionFailure, ExtractionLimits } from './entry-writer.ts'
 import type { ExtractionWork, Refusable } from './thread.ts'
@@ -9,6 +10,17 @@ export interface ExtractionOptions extends ExtractionLimits {
   error: (reason: ExtractionFailure) => Error
   /** Selects ZIP entries by path. The others still count against the limits and are still checked. */
   include?: (path: string, entry: { size: number }) => boolean
+}
+
+/** The sentence for a refused archive that somebody chose or downloaded. */
+export function archiveRefusal<E extends Error>(reason: ExtractionFailure, error: (message: string) => E): E {
+  if (reason === 'too-large') return withCode('archive_oversized', error('This archive is too large.'))
+  if (reason === 'invalid-zip' || reason === 'invalid-tar' || reason === 'unreadable') {
+    const message = "This archive is damaged, or isn't of a supported kind. Download or pack it again."
+    return withCode('archive_damaged', error(message))
+  }
+  const message = "This archive holds links or paths that can't be used. Pack it again without them."
+  return withCode('archive_unsafe', error(message))
 }
 
 const threads = new Threads<ExtractionWork>(new URL('thread.ts', import.meta.url))

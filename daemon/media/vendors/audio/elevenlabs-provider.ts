@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { asList, asRecord, isRecord } from '#shared/core/record.ts'
 import type { AudioVoice, AudioVoicePage } from '#shared/media/audio/audio-catalog.ts'
 import type { AudioRequest } from '#shared/media/audio/audio.ts'
@@ -117,7 +118,10 @@ export class ElevenLabsAudioProvider implements AudioAdapter {
 
   async #send(path: string, content: Pick<KeyedRequest, 'json' | 'body' | 'maxBytes'>, signal?: AbortSignal) {
     const key = this.#options.key()
-    if (!key) throw new AudioGenerationError('Connect ElevenLabs first', 503)
+    if (!key)
+      throw withCode('vendor_not_connected', new AudioGenerationError('Connect ElevenLabs first', 503), {
+        name: 'ElevenLabs',
+      })
     const keyed: KeyedRequest = {
       ...content,
       url: VENDOR_API_ORIGINS.elevenlabs + path,
@@ -126,7 +130,11 @@ export class ElevenLabsAudioProvider implements AudioAdapter {
       redirect: 'error',
     }
     const answer = await sendKeyed(this.#options.request, keyed, signal).catch(
-      ifNoAnswer(({ message }) => new AudioGenerationError(`Could not reach ElevenLabs: ${message}`)),
+      ifNoAnswer(({ message }) =>
+        withCode('vendor_unreachable', new AudioGenerationError(`Could not reach ElevenLabs: ${message}`), {
+          name: 'ElevenLabs',
+        }),
+      ),
     )
     if (!answer.ok) throw elevenLabsError(answer)
     return answer

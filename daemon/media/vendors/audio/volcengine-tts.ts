@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import {
@@ -65,7 +66,11 @@ export async function synthesizeSpeech(
     read: parseChunkedResponse,
   }
   const { result, providerRequestId } = await send(call, signal).catch(
-    ifNoAnswer(({ message }) => new AudioGenerationError(`Could not reach Doubao Speech: ${message}`)),
+    ifNoAnswer(({ message }) =>
+      withCode('vendor_unreachable', new AudioGenerationError(`Could not reach Doubao Speech: ${message}`), {
+        name: 'Doubao',
+      }),
+    ),
   )
   const { bytes, usageCharacters } = result
   if (bytes.length === 0) throw new AudioGenerationError('Doubao Speech returned no audio')

@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { model3DPreset } from '#shared/media/model3d/model3d-presets.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
@@ -48,10 +49,18 @@ export class ClientFrame {
   ): Promise<Result> {
     const vendor = this.#vendor
     const { request, connection, isEnabled, pollIntervalMs = vendor.pollIntervalMs } = this.#options
-    if (isEnabled?.() === false) throw new Model3DGenerationError(`${vendor.name} provider is disabled`, 409)
+    if (isEnabled?.() === false)
+      throw withCode(
+        'provider_disabled',
+        new Model3DGenerationError(`${vendor.name} provider is disabled`, 409),
+      )
     const apiKey = this.#options.apiKey() ?? ''
     if (!apiKey && connection?.authentication !== 'none')
-      throw new Model3DGenerationError(`${vendor.name} API key is not configured`, 503)
+      throw withCode(
+        'vendor_not_connected',
+        new Model3DGenerationError(`${vendor.name} API key is not configured`, 503),
+        { name: vendor.name },
+      )
 
     const baseUrl = vendor.baseUrl(connection?.baseUrl)
     const headers = keyHeaders({ ...connection, baseUrl, apiKey })

@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, ownEntry } from '#shared/core/record.ts'
 import type { Model3DBalance } from '#shared/media/model3d/model3d-catalog.ts'
@@ -39,7 +40,9 @@ const HYPER3D: Model3DVendor = {
   refusal({ ok, status, headers, body: { error } }) {
     if (ok && (Array.isArray(error) ? error.length === 0 : !error)) return undefined
     if (status === 401 || status === 403)
-      return new Model3DGenerationError('Hyper3D API key was rejected', 503)
+      return withCode('vendor_key_refused', new Model3DGenerationError('Hyper3D API key was rejected', 503), {
+        name: 'Hyper3D',
+      })
     if (status === 429 || error === 'API_PARALLELISM_LIMIT_REACHED')
       return new Hyper3DThrottled(headers.get('retry-after') ?? '')
     const message = ownEntry(ERROR_MESSAGES, trimmedText(error)) ?? 'Hyper3D could not accept this request'

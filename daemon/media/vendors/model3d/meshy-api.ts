@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { VENDOR_API_ORIGINS } from '#shared/media/vendors.ts'
@@ -23,14 +24,19 @@ export const MESHY: Model3DVendor = {
     if (ok) return undefined
     const sentence = answer.withoutKeys(trimmedText(answer.body.message))
     if (!sentence && (status === 401 || status === 403))
-      return new Model3DGenerationError('Meshy API key was rejected', 503)
+      return withCode('vendor_key_refused', new Model3DGenerationError('Meshy API key was rejected', 503), {
+        name: 'Meshy',
+      })
     if (!sentence && status === 429)
       return new Model3DGenerationError('Meshy is temporarily rate limited', 429)
     const Failure = status === 404 || status === 410 ? MeshyNotFoundError : Model3DGenerationError
     const text = sentence || fallback
     return new Failure(`Meshy ${status}: ${text}`, refusalStatus(status))
   },
-  unanswered: ({ message }) => new Model3DGenerationError(`Could not reach Meshy (${message})`),
+  unanswered: ({ message }) =>
+    withCode('vendor_unreachable', new Model3DGenerationError(`Could not reach Meshy (${message})`), {
+      name: 'Meshy',
+    }),
   downloadFailed: (why) =>
     new Model3DGenerationError(
       `Meshy GLB download failed (${why})`,

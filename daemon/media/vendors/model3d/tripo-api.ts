@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { sizeText } from '#shared/core/limit-text.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord, ownEntry } from '#shared/core/record.ts'
@@ -22,13 +23,18 @@ export const TRIPO: Model3DVendor = {
     const { code, data, message } = answer.body
     if (ok && code === 0 && isRecord(data)) return undefined
     if (status === 401 || code === 1000 || code === 1001)
-      return new Model3DGenerationError('Tripo API key was rejected', 503)
+      return withCode('vendor_key_refused', new Model3DGenerationError('Tripo API key was rejected', 503), {
+        name: 'Tripo',
+      })
     if (status === 429 || code === 2000)
       return new Model3DGenerationError('Tripo is temporarily rate limited', 429)
     const text = answer.withoutKeys(trimmedText(message)) || 'Invalid API response'
     return new Model3DGenerationError(`Tripo: ${text}`, ok || status >= 500 ? 502 : 400)
   },
-  unanswered: ({ message }) => new Model3DGenerationError(`Could not reach Tripo (${message})`),
+  unanswered: ({ message }) =>
+    withCode('vendor_unreachable', new Model3DGenerationError(`Could not reach Tripo (${message})`), {
+      name: 'Tripo',
+    }),
   downloadFailed: (why) => new Model3DGenerationError(`Tripo GLB download failed (${why})`),
 }
 

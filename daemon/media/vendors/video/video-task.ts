@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
 import type { VideoCatalogModel } from '#shared/media/video-models.ts'
@@ -57,7 +58,12 @@ export async function runVideoTask(
   input: VideoRequest,
 ): Promise<GeneratedVideo> {
   const { protocol, connection, signal, journal } = job
-  if (!connection.apiKey) throw new VideoGenerationError(`${connection.name} API key is not configured`, 503)
+  if (!connection.apiKey)
+    throw withCode(
+      'vendor_not_connected',
+      new VideoGenerationError(`${connection.name} API key is not configured`, 503),
+      { name: connection.name },
+    )
   const { taskId } = await submittedOnce({
     journal,
     signal,
@@ -123,7 +129,11 @@ async function download(job: VideoJob, url: string | undefined) {
 }
 
 async function accepted({ connection: { name } }: VideoJob, sent: Promise<ProviderAnswer>, fallback: string) {
-  const answer = await sent.catch(ifNoAnswer(() => new VideoGenerationError(`Could not reach ${name}`)))
+  const answer = await sent.catch(
+    ifNoAnswer(() =>
+      withCode('vendor_unreachable', new VideoGenerationError(`Could not reach ${name}`), { name }),
+    ),
+  )
   if (answer.ok) return answer
   throw providerRefusal(VideoGenerationError, { provider: name, answer, fallback })
 }

@@ -112,7 +112,7 @@ test.each([
   [['none'], 'none is not in the package'],
   [['.hidden'], '.hidden is hidden or installed dependencies'],
   [['README.md'], 'README.md must be a folder or SKILL.md'],
-  [['docs'], "Pack's Skills paths hold no SKILL.md"],
+  [['docs'], 'There are no Skills in Pack.'],
   [['linked/a'], 'linked/a is a link'],
   [['.'], 'linked is a link'],
   [['bad'], "bad/SKILL.md has frontmatter that isn't valid YAML"],

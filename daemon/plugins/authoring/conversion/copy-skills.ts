@@ -1,5 +1,6 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, posix, relative, resolve, sep } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { parseSkillMetadata, type SkillMetadata } from '#shared/skills/skill-metadata.ts'
 import { isInside } from '../../../core/files/contained-path.ts'
 import { entryStatus } from '../../../core/files/real-folder.ts'
@@ -50,7 +51,8 @@ export async function copySkills(
   { label, description }: { label: string; description?: string },
 ): Promise<CopiedSkills> {
   const folders = await findSkills(root, declared)
-  if (folders.length === 0) throw new PluginConversionError(`${label}'s Skills paths hold no ${SKILL_FILE}`)
+  if (folders.length === 0)
+    throw withCode('skills_missing', new PluginConversionError(`There are no Skills in ${label}.`))
   const skills = await nameSkills(root, folders)
   const notes: string[] = []
   for (const { metadata, name } of skills.values())

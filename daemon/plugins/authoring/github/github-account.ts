@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { GitHubAccountView, GitHubPublishResult } from '#shared/plugins/publishing-api.ts'
 import type { ConfigurationOwner, PluginConfigurationStore } from '../../mcp/plugin-configuration.ts'
@@ -77,7 +78,8 @@ export class GitHubAccount {
 
   async publish(entry: PluginIndexEntry): Promise<GitHubPublishResult> {
     const { token } = this.#configuration.resolved(ACCOUNT)
-    if (typeof token !== 'string') throw new GitHubError('Sign in to GitHub first.', 409)
+    if (typeof token !== 'string')
+      throw withCode('authentication_required', new GitHubError('Sign in to GitHub first.', 409))
     try {
       return await publishPlugin(entry, new GitHubApi(token, this.#github), this.#github.wait)
     } catch (error) {

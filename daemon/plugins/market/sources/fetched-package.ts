@@ -2,9 +2,11 @@ import { mkdir, mkdtemp, realpath, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { withCode } from '#shared/core/known-errors.ts'
 import type { PluginOrigin, PluginSource } from '#shared/plugins/market/sources.ts'
 import { BRIVALTO_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import { PLUGIN_ARCHIVE_MAX_BYTES, type PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
+import { archiveRefusal, type ExtractionFailure } from '../../../core/files/archive-extraction/index.ts'
 import { removeFolder } from '../../../core/files/remove-folder.ts'
 import { indexPluginPackage } from '../../packages/index.ts'
 import { assertAddablePlugin, publisherOf } from '../../runtime/store/installation.ts'
@@ -60,7 +62,12 @@ export async function validPackage(root: string): Promise<PluginIndexEntry> {
   const result = await indexPluginPackage(root)
   if (result.ok) return result.entry
   const mismatch = result.issues.find(({ fix }) => fix)
-  if (!mismatch) throw new PluginSourceError(`This isn't a valid plugin: ${firstIssues(result.issues)}`)
+  if (!mismatch)
+    throw withCode(
+      'plugin_invalid',
+      new PluginSourceError(`This isn't a valid plugin: ${firstIssues(result.issues)}`),
+      { reason: firstIssues(result.issues) },
+    )
   const code = mismatch.fix === 'update-app' ? 'needs-app-update' : 'needs-plugin-update'
   throw new PluginSourceError(mismatch.message, { code })
 }
@@ -117,7 +124,11 @@ export function fromGitHub(source: { url: string; commit?: string }, github: Git
     const { repository, ref } = parseGitHubUrl(source.url)
     const commit = source.commit ?? (await github.gitHubCommit(repository, ref))
     if (commit === undefined)
-      throw new PluginSourceError(`${repository} has no branch or tag named ${ref ?? 'its default branch'}.`)
+      throw withCode(
+        'branch_missing',
+        new PluginSourceError(`${repository} has no branch or tag named ${ref ?? 'its default branch'}.`),
+        { name: repository },
+      )
     if (!/^[0-9a-f]{40}$/.test(commit)) throw new PluginSourceError(`${commit} isn't a full commit id.`)
 
     const file = join(folder, 'package.tgz')
@@ -140,20 +151,25 @@ export function fromUpload(bytes: Uint8Array): Fetcher {
 
 export function fromFolder(source: Extract<PluginSource, { type: 'directory' }>): Fetcher {
   return async (temporary) => {
-    if (!isAbsolute(source.path)) throw new PluginSourceError('Choose a folder by its full path.')
+    if (!isAbsolute(source.path))
+      throw withCode('folder_path_relative', new PluginSourceError('Choose a folder by its full path.'))
     const folder = await realpath(source.path).catch(() => undefined)
     if (!folder || !(await stat(folder)).isDirectory())
-      throw new PluginSourceError(`There is no folder at ${source.path}.`)
+      throw withCode('folder_not_available', new PluginSourceError(`There is no folder at ${source.path}.`))
 
     const root = join(temporary, 'package')
     await stagePublished(folder, root).catch((cause: unknown) => {
       if (!(cause instanceof PluginPackError)) throw cause
-      throw new PluginSourceError(`This isn't a valid plugin: ${cause.message}`, { cause })
+      throw withCode(
+        'plugin_invalid',
+        new PluginSourceError(`This isn't a valid plugin: ${cause.message}`, { cause }),
+        { reason: cause.message },
+      )
     })
     return { root, source, origin: source.development && { type: 'development', folder } }
   }
 }
 
-function unpackFailure(reason: string) {
-  return new PluginSourceError(`This package can't be unpacked (${reason}).`)
+function unpackFailure(reason: ExtractionFailure) {
+  return archiveRefusal(reason, (message) => new PluginSourceError(message))
 }

@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { errorMessageWithCause } from '#shared/core/network-errors.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
@@ -35,8 +36,10 @@ export class GitHubLookups {
   async gitHubCommit(repository: string, ref?: string): Promise<string | undefined> {
     const name = ref ?? (await this.#json(repository, ''))?.default_branch
     if (typeof name !== 'string')
-      throw new PluginSourceError(
-        `Could not find ${repository} on GitHub. Private repositories can't be added.`,
+      throw withCode(
+        'repository_missing',
+        new PluginSourceError(`Could not find ${repository} on GitHub. Private repositories can't be added.`),
+        { name: repository },
       )
 
     const path = name.split('/').map(encodeURIComponent).join('/')
@@ -77,7 +80,10 @@ export class GitHubLookups {
     if (!ok || isTooLarge) await response.body?.cancel().catch(unreadAnswer)
     if (status === 404) return undefined
     if (status === 403 || status === 429)
-      throw new PluginSourceError('GitHub is limiting requests right now. Try again later.')
+      throw withCode(
+        'github_busy',
+        new PluginSourceError('GitHub is limiting requests right now. Try again later.'),
+      )
     if (!ok) throw new PluginSourceError(`GitHub answered ${status} about ${repository}.`)
     if (isTooLarge) unreadAnswer(new AnswerTooLargeError())
 
@@ -101,8 +107,11 @@ export function parseGitHubUrl(input: string): { repository: string; ref?: strin
   const typed = input.trim()
   const [, owner, name, ref] = (HOST.test(typed) && PATH.exec(typed.replace(HOST, ''))) || []
   if (!name || /^\.+$/.test(name) || ref?.includes('..'))
-    throw new PluginSourceError(
-      `Enter a GitHub repository, like ${repositoryPage('publisher/plugin')}, not "${typed}".`,
+    throw withCode(
+      'github_address_invalid',
+      new PluginSourceError(
+        `Enter a GitHub repository, like ${repositoryPage('publisher/plugin')}, not "${typed}".`,
+      ),
     )
   return { repository: `${owner}/${name}`, ...(ref && { ref }) }
 }
