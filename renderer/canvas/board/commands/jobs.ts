@@ -19,6 +19,8 @@ export function followJobs(session: BoardSession): () => void {
     for (const [id, job] of shown) {
       if (job !== asked.get(id) && !listed.some((each) => each.id === job.id)) jobs.set(id, job)
     }
+    // Such as "already generating", when another window was quicker: what that one started is news.
+    for (const [id, job] of jobs) if (job !== shown.get(id)) session.setNodeError(id)
     const succeeded = firstByNode(listed.filter(({ status }) => status === 'succeeded'))
     const upstream = Object.fromEntries(
       [...succeeded].flatMap(([id, job]) => (job.upstream ? [[id, job.upstream]] : [])),
