@@ -8,7 +8,7 @@ import { libraryRef, node } from '../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../support/canvas/canvas-store.ts'
 import { connectModel } from '../support/connected-model.ts'
 import { startMediaAgent } from '../support/media/media-agent.ts'
-import { startMediaProviders, testPicture } from '../support/media/media-providers.ts'
+import { brokenOff, startMediaProviders, testPicture } from '../support/media/media-providers.ts'
 import { fill, smallDisk } from '../support/small-disk.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
@@ -106,6 +106,12 @@ async function startBoard(dataDirectory?: string) {
   const restart = () => startTestService({ dataDirectory: service.dataDirectory })
   return { vendor, service, project, provider, start, ended, generate, restart }
 }
+
+test('an order whose answer is lost is said to have perhaps arrived', async () => {
+  const { vendor, generate } = await startBoard()
+  vendor.answer('POST /v1/images/generations', brokenOff)
+  expect((await generate('picture')).error).toContain('may have received this order all the same')
+})
 
 test.each([
   { refusals: [401], orders: 1 },

@@ -4,9 +4,21 @@ import { MediaError } from '../media-error.ts'
 
 const JOIN_SLICE_BYTES = 512 * 1024
 
+/** Codes of failures before there was a connection: nothing was sent. */
+const NOT_CONNECTED = [
+  'EAI_AGAIN',
+  'ECONNREFUSED',
+  'EHOSTUNREACH',
+  'ENETUNREACH',
+  'ENOTFOUND',
+  'UND_ERR_CONNECT_TIMEOUT',
+]
+
 /** The request couldn't be made, broke off or timed out. Whether the provider received it is unknown. */
 export class NoAnswerError extends MediaError {
   readonly timedOut: boolean
+  /** The request had a body: it may be a paid one. */
+  isOrder = false
 
   constructor(cause: unknown, timedOut: boolean) {
     super(timedOut ? 'The request timed out' : networkErrorDetail(cause), 502, { cause })
@@ -88,6 +100,22 @@ export async function withinTimeout<Result>(
 /** For a promise's `catch`: puts the provider's own sentence in the place of a `NoAnswerError`. */
 export function ifNoAnswer(failure: (error: NoAnswerError) => Error): (error: unknown) => never {
   return (error) => {
-    throw error instanceof NoAnswerError ? failure(error) : error
+    if (!(error instanceof NoAnswerError)) throw error
+    const told = failure(error)
+    told.cause ??= error
+    throw told
   }
+}
+
+/** Whether a provider may have received an order that it never answered. */
+export function mayBeBilled(error: unknown): boolean {
+  for (let at = error; at instanceof Error; at = at.cause)
+    if (at instanceof NoAnswerError) return at.isOrder && wasConnected(at)
+  return false
+}
+
+function wasConnected(failure: Error): boolean {
+  for (let at: unknown = failure; at instanceof Error; at = at.cause)
+    if (NOT_CONNECTED.includes(String((at as { code?: unknown }).code))) return false
+  return true
 }

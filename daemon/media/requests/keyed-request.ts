@@ -3,7 +3,7 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { keepingKeys, withoutKeys } from '../../core/network/keeping-keys.ts'
 import { MediaError } from '../media-error.ts'
-import { readAnswer, withinTimeout } from './bounded-answer.ts'
+import { NoAnswerError, readAnswer, withinTimeout } from './bounded-answer.ts'
 import { LONGEST_WAIT_MS, throttleWait, waitOutThrottle } from './throttle.ts'
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024
@@ -129,6 +129,9 @@ function exchange<Result>(
     const mayWait = body !== undefined && !returnsThrottled && response.status === 429
     const waitMs = mayWait ? throttleWait(response, await response.clone().text()) : undefined
     return waitMs === undefined ? { result: await read(response, headers) } : { waitMs }
+  }).catch((error: unknown) => {
+    if (error instanceof NoAnswerError) error.isOrder = json !== undefined || raw !== undefined
+    throw error
   })
 }
 

@@ -17,6 +17,7 @@ import { GenerationShutdown, mediaTaskJournal } from '../../media/jobs/media-tas
 import { model3DJournal, OtherConnectionError } from '../../media/jobs/model3d-journal.ts'
 import { MediaError, ToolRunError } from '../../media/media-error.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
+import { mayBeBilled } from '../../media/requests/bounded-answer.ts'
 import { isUnfetched } from '../../media/requests/paid-task.ts'
 import { generateAudio, type AudioGenerator } from './audio-kind.ts'
 import { generateImages, removeBackground, type ImageGenerator } from './image-kinds.ts'
@@ -78,6 +79,9 @@ interface RunOptions {
   recoveryId?: string
   projectId?: string
 }
+
+const LOST_ANSWER =
+  'The provider may have received this order all the same; check it there before generating again.'
 
 /** What the log says of a generation. It never holds the prompt or another input. */
 interface Attempt {
@@ -447,5 +451,7 @@ function withModel(request: ToolRequest, model: ModelRef | undefined) {
 
 function asRunError(error: unknown): never {
   if (!(error instanceof MediaError) || error instanceof ToolRunError) throw error
-  throw new ToolRunError(error.message, error.statusCode, { cause: error })
+  const isLost = mayBeBilled(error) && !isUnfetched(error)
+  const message = isLost ? `${error.message}\n${LOST_ANSWER}` : error.message
+  throw new ToolRunError(message, error.statusCode, { cause: error })
 }
