@@ -33,6 +33,15 @@ test('a quit waits for the save and for an open editor, and a restart relaunches
   expect([application.relaunches, shell.daemon?.state().status]).toEqual([true, 'stopped'])
 })
 
+test('started again while it quits, it comes back', async () => {
+  const { world, bridge, serve } = await startMemoryShell('linux')
+  await serve({})
+  bridge.onPrepareClose(async () => void world.application.emit('activated'))
+  world.application.quit()
+  await once(world.application, 'will-quit')
+  expect(world.application.relaunches).toBe(true)
+})
+
 test('a page that never answers has its close cancelled', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -219,7 +219,10 @@ export class Shell {
   #followApplication() {
     const { application, os, trays } = this.platform
     application.allowsQuit = () => this.shutdown.allowsQuit()
-    application.on('activated', () => void this.mainWindow.show())
+    application.on('activated', () => {
+      if (this.shutdown.quitPending) this.shutdown.openAgain()
+      else void this.mainWindow.show()
+    })
     application.on('all-windows-closed', () => {
       const staysInDock = os === 'darwin' && trays !== undefined
       if (!staysInDock && !this.backgroundRunning?.enabled) application.quit()

@@ -15,6 +15,8 @@ export class Shutdown {
   /** The services are being stopped; from now on windows close without asking. */
   quitting = false
   #shell: Shell
+  /** Only the process itself still has to end. */
+  #isDone = false
   /** Shared by all callers; only a failed one is forgotten. */
   #preparation: Promise<void> | undefined
 
@@ -27,6 +29,13 @@ export class Shutdown {
     if (this.quitting || !this.#shell.daemon) return true
     if (!this.quitPending) void this.#quit()
     return false
+  }
+
+  /** Opens the application again after the quit: somebody has started it meanwhile, and that start has ended. */
+  openAgain() {
+    if (this.restartPending) return
+    this.restartPending = true
+    if (this.#isDone) this.#shell.platform.application.relaunch()
   }
 
   /** Rejects when the application must not quit. */
@@ -108,6 +117,7 @@ export class Shutdown {
       platform.application.emit('quit-cancelled')
       return await mainWindow.show()
     }
+    this.#isDone = true
     if (this.restartPending) platform.application.relaunch()
     platform.application.quit()
   }
