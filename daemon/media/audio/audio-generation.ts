@@ -12,7 +12,7 @@ import type { AudioMetadata, AudioRequest } from '#shared/media/audio/audio.ts'
 import type { VoiceQuery } from '#shared/media/providers-api.ts'
 import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
-import { outlastingShutdown, RESULT_GRACE_MS } from '../jobs/submitted-once.ts'
+import { outlastingShutdown } from '../jobs/submitted-once.ts'
 import { AudioGenerationError } from '../media-error.ts'
 import { forModel } from './audio-options.ts'
 
@@ -110,7 +110,7 @@ export class ProviderAudio {
     // A plugin's paid steps are recorded one by one.
     if (model.protocol === 'plugin') return adapter.generate(input, signal, journal)
     signal?.throwIfAborted()
-    using sending = outlastingShutdown(signal, RESULT_GRACE_MS)
+    using sending = outlastingShutdown(signal)
     return await adapter.generate(input, sending.signal, journal)
   }
 

@@ -3,7 +3,7 @@ import { definedOnly } from '#shared/core/record.ts'
 import type { BackgroundRemovalModel, ImageCatalog, ImageModel } from '#shared/media/image-models.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
-import { outlastingShutdown, RESULT_GRACE_MS } from '../jobs/submitted-once.ts'
+import { outlastingShutdown } from '../jobs/submitted-once.ts'
 import { catalogEntry, failedSource, joinCatalog } from '../media-catalog.ts'
 import { ImageGenerationError } from '../media-error.ts'
 import { OPENROUTER } from '../openrouter-media.ts'
@@ -87,7 +87,7 @@ export class ProviderImages {
     } else {
       if (!source) throw unavailable('Image connection is unavailable')
       signal?.throwIfAborted()
-      using sending = outlastingShutdown(signal, RESULT_GRACE_MS)
+      using sending = outlastingShutdown(signal)
       image = await this.#adapters[model.protocol](source, model, request, sending.signal)
     }
     if (transparentBackground) await assertTransparentImage(image.bytes)

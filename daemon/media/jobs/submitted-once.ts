@@ -1,10 +1,8 @@
 import { endWaitsWith } from '../requests/throttle.ts'
 import { GenerationShutdown, type MediaTaskJournal } from './media-task-journal/index.ts'
 
-/** How long a submission may still wait for its answer while the service closes. */
-const SHUTDOWN_GRACE_MS = 5000
-/** The same for a request that is answered with the result itself. The service is killed after 20 s. */
-export const RESULT_GRACE_MS = 10_000
+/** How long an order may still wait for its answer while the service closes, which is killed after 20 s. */
+const SHUTDOWN_GRACE_MS = 10_000
 
 interface Submission<Request, Task> {
   journal: MediaTaskJournal | undefined

@@ -7,7 +7,7 @@ import {
   type MediaTaskJournal,
   type MediaTaskStart,
 } from '../../../media/jobs/media-task-journal/index.ts'
-import { outlastingShutdown, RESULT_GRACE_MS } from '../../../media/jobs/submitted-once.ts'
+import { outlastingShutdown } from '../../../media/jobs/submitted-once.ts'
 import { NoAnswerError } from '../../../media/requests/bounded-answer.ts'
 import { namingTask } from '../../../media/requests/paid-task.ts'
 import { withRefusalCode } from '../../../media/requests/provider-refusal.ts'
@@ -252,9 +252,7 @@ class Generation {
       return journal.submit(submission, item.entry.digest, plain, async (saveOutput) => {
         signal.throwIfAborted()
         const saveFile = kind === 'audio' ? saveOutput : undefined
-        // The answer of these kinds may be the result itself.
-        const graceMs = kind === 'image' || kind === 'audio' ? RESULT_GRACE_MS : undefined
-        using sending = outlastingShutdown(signal, graceMs)
+        using sending = outlastingShutdown(signal)
         const sent = { ...options, saveFile, signal: sending.signal }
         return await network.fetch(item, plain as HostFetchRequest, sent)
       })

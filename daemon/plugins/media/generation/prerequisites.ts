@@ -15,6 +15,9 @@ import {
 import type { HostFetchAnswer, HostFetchRequest } from '../sandbox/index.ts'
 import { isWrite } from './is-write.ts'
 
+/** Shorter than a generation's own, which the service has waited for before. */
+const SHUTDOWN_GRACE_MS = 4000
+
 interface PrerequisiteRequest {
   item: MediaProviderItem
   request: HostFetchRequest
@@ -131,7 +134,7 @@ export class SharedPrerequisites {
     if (submission !== undefined) {
       if (!owner || typeof submission !== 'string') throw new Error('Shared task validation is read-only')
       return owner.submit(submission, item.entry.digest, plain, async () => {
-        using sending = outlastingShutdown(signal)
+        using sending = outlastingShutdown(signal, SHUTDOWN_GRACE_MS)
         return await send(sending.signal)
       })
     }
