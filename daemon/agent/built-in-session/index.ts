@@ -22,6 +22,7 @@ import { compatibleRuntimeModel } from './compatible-model.ts'
 import { disposeOnce } from './dispose-once.ts'
 import { fileTools, fileNotes } from './file-tools.ts'
 import { leaveOutTooLongMessage } from './kept-context.ts'
+import { withLostResults } from './lost-results.ts'
 import { createPiResourceLoader } from './resource-loader.ts'
 import { waitBriefly } from './server-wait.ts'
 import { skillCatalog, type ResolveSkills } from './skill-catalog.ts'
@@ -176,12 +177,12 @@ function guardRequests({ agent }: FrameworkSession, state: PromptState) {
   }
 }
 
-/** Quotes an outside agent's turns instead of sending them, and takes leaked thinking out of earlier answers. */
+/** Quotes an outside agent's turns instead of sending them, takes leaked thinking out of answers, and adds lost results. */
 function rewriteContext(session: FrameworkSession, history: NativeHistory | undefined) {
   const { agent } = session
   const convert = agent.convertToLlm
   agent.convertToLlm = async (messages) =>
-    (await convert(history?.replay(messages, session.model) ?? messages)).map((message) =>
+    withLostResults(await convert(history?.replay(messages, session.model) ?? messages)).map((message) =>
       message.role === 'assistant' ? normalizeAssistantMessage(message) : message,
     )
 }
