@@ -107,6 +107,24 @@ async function startBoard(dataDirectory?: string) {
   return { vendor, service, project, provider, start, ended, generate, restart }
 }
 
+test('a film that is stopped right after its order is taken up when it is generated again', async () => {
+  const { vendor, service, project, start, ended, generate } = await startBoard()
+  const [ordered, answer] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  vendor.beforeAnswer(() => {
+    ordered.resolve()
+    return answer.promise
+  })
+  const { id: jobId } = await start('film')
+  await ordered.promise
+  const params = { projectId: project.id, jobId }
+  await service.call('POST /projects/:projectId/canvas/jobs/:jobId/cancel', { params })
+  expect((await ended()).status).toBe('cancelled')
+  const again = generate('film')
+  answer.resolve()
+  expect(await again).toMatchObject({ status: 'succeeded' })
+  expect(vendor.paid()).toHaveLength(1)
+})
+
 test('an order whose answer is lost is said to have perhaps arrived', async () => {
   const { vendor, generate } = await startBoard()
   vendor.answer('POST /v1/images/generations', brokenOff)

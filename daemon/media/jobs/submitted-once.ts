@@ -1,8 +1,9 @@
-import { endWaitsWith } from '../requests/throttle.ts'
-import { GenerationShutdown, type MediaTaskJournal } from './media-task-journal/index.ts'
+import { endWaitsWith, pause } from '../requests/throttle.ts'
+import { GenerationShutdown, MediaTaskBusyError, type MediaTaskJournal } from './media-task-journal/index.ts'
 
-/** How long an order may still wait for its answer while the service closes, which is killed after 20 s. */
-const SHUTDOWN_GRACE_MS = 10_000
+/** How long an order may still wait for its answer. A service that closes is killed after 20 s. */
+const GRACE_MS = 10_000
+const BUSY_PAUSE_MS = 250
 
 interface Submission<Request, Task> {
   journal: MediaTaskJournal | undefined
@@ -21,10 +22,11 @@ export async function submittedOnce<Request, Task extends object>({
 }: Submission<Request, Task>): Promise<Task> {
   signal?.throwIfAborted()
   try {
-    await journal?.begin('task') // the id alone tells one request from another
+    if (journal) await begin(journal, signal)
     const request = journal?.hasSubmissions() ? undefined : await prepare()
     signal?.throwIfAborted()
-    using sending = outlastingShutdown(signal)
+    // The number also lets "Generate" take up what a "Stop" has left behind.
+    using sending = outlastingShutdown(signal, { outlastsStop: true })
     const create = () => send(request!, sending.signal)
     return await (journal ? journal.submit('submit', 'task', 'task', create) : create())
   } finally {
@@ -32,13 +34,28 @@ export async function submittedOnce<Request, Task extends object>({
   }
 }
 
+/** A run that was stopped may still wait for its task's number. */
+async function begin(journal: MediaTaskJournal, signal: AbortSignal | undefined) {
+  for (;;) {
+    try {
+      return await journal.begin('task') // the id alone tells one request from another
+    } catch (error) {
+      if (!(error instanceof MediaTaskBusyError)) throw error
+      await pause(BUSY_PAUSE_MS, signal)
+    }
+  }
+}
+
 /** For a submission's request: a task whose number never arrives is lost, so a shutdown waits for it for a moment. */
-export function outlastingShutdown(signal: AbortSignal | undefined, graceMs = SHUTDOWN_GRACE_MS) {
+export function outlastingShutdown(
+  signal: AbortSignal | undefined,
+  { graceMs = GRACE_MS, outlastsStop = false } = {},
+) {
   const sending = new AbortController()
   let grace: NodeJS.Timeout | undefined
   const stop = () => {
     const abort = () => sending.abort(signal!.reason)
-    if (signal!.reason instanceof GenerationShutdown) grace = setTimeout(abort, graceMs)
+    if (outlastsStop || signal!.reason instanceof GenerationShutdown) grace = setTimeout(abort, graceMs)
     else abort()
   }
   signal?.addEventListener('abort', stop)

@@ -156,11 +156,13 @@ export class ToolRunner {
           }),
       })
     } catch (error) {
+      // A second "Stop" gives the task up: it may hang.
+      const isLeftBehind = signal?.aborted && !stored && runsOn(toolId, prepared)
       if (error instanceof UnstoredResultError && !(await this.#hasTask(order, recoveryId)))
         this.#unstored.set(recoveryId, { order, content: error.content })
       else if (isUnfetched(error) && !stored?.isUnfetched && (await this.#hasTask(order, recoveryId)))
         await this.#orders.write(recoveryId, { ...order, isUnfetched: true })
-      else if (!goesOn(error, signal)) await this.#orders.remove(recoveryId)
+      else if (!isLeftBehind && !goesOn(error, signal)) await this.#orders.remove(recoveryId)
       throw error
     }
   }
@@ -401,6 +403,14 @@ function keepsTask(toolId: ToolId, request: ToolRequest) {
   const provider = selectedModel(toolId, request)?.provider ?? ''
   const hasTask = toolId === 'generate-video' || toolId === 'image-to-3d' || toolId === 'animate-3d'
   return provider.startsWith('plugin.') || hasTask
+}
+
+/**
+ * Whether the vendor goes on with a task that the person has stopped. It is paid for, so generating the same again takes
+ * it up, once. A plugin cancels its task.
+ */
+function runsOn(toolId: ToolId, request: ToolRequest) {
+  return keepsTask(toolId, request) && !selectedModel(toolId, request)?.provider.startsWith('plugin.')
 }
 
 /** The result still comes, or waits at the vendor for room on the disk or for its key. */

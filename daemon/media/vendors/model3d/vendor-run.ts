@@ -64,7 +64,7 @@ export class VendorRun {
 
   /** Sends a request once, and gives the vendor's successful answer. */
   async send(call: VendorCall): Promise<ProviderAnswer> {
-    using sending = outlastingShutdown(this.#options.signal)
+    using sending = outlastingShutdown(this.#options.signal, { outlastsStop: true })
     return await this.#accepted(call, this.#exchange(call, sending.signal))
   }
 

@@ -134,7 +134,7 @@ export class SharedPrerequisites {
     if (submission !== undefined) {
       if (!owner || typeof submission !== 'string') throw new Error('Shared task validation is read-only')
       return owner.submit(submission, item.entry.digest, plain, async () => {
-        using sending = outlastingShutdown(signal, SHUTDOWN_GRACE_MS)
+        using sending = outlastingShutdown(signal, { graceMs: SHUTDOWN_GRACE_MS })
         return await send(sending.signal)
       })
     }
