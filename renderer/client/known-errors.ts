@@ -10,7 +10,7 @@ import './texts.ts'
  */
 export function knownErrorText({ code, values }: Partial<KnownError> = {}, message: string): string {
   if (isDiskFull(code)) return t('api.diskFull')
-  const system = code === undefined ? undefined : ownEntry(SYSTEM_ERRORS, code)
+  const system = code === undefined ? undefined : ownEntry<string>(SYSTEM_ERRORS, code)
   if (system === 'noPermission' && values?.folder) return t('api.noPermissionIn', values)
   if (system) return t(`api.${system}`, values)
   const chinese = code === undefined ? undefined : ownEntry<string>(CHINESE, code)
@@ -18,8 +18,8 @@ export function knownErrorText({ code, values }: Partial<KnownError> = {}, messa
   return message.replace(/^.*/, () => fillText(chinese, values))
 }
 
-/** Codes of Node and of the check of a request's body, whose own sentences are no help to a person. */
-const SYSTEM_ERRORS: Record<string, string> = {
+/** Codes whose own sentences are no help to a person: those of Node, of Fastify, and what quotes a failed request. */
+const SYSTEM_ERRORS = {
   EACCES: 'noPermission',
   EMFILE: 'tooManyFiles',
   ENFILE: 'tooManyFiles',
@@ -29,9 +29,10 @@ const SYSTEM_ERRORS: Record<string, string> = {
   EROFS: 'noPermission',
   network_unreachable: 'networkUnreachable',
   text_too_long: 'textTooLong',
-}
+  vendor_unreachable: 'vendorUnreachable',
+} as const
 
-const CHINESE: Record<KnownErrorCode, string> = {
+const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, string> = {
   agent_busy: '请等 Agent 完成后再试。',
   agent_busy_building: '请等 Agent 完成后再构建。',
   agent_busy_exporting: '请等 Agent 完成后再导出。',
@@ -150,7 +151,6 @@ const CHINESE: Record<KnownErrorCode, string> = {
   type_plugin_off: '此游戏需要插件“{{name}}”，但它在此项目中还不可用。请查看项目的插件。',
   vendor_key_refused: '{{name}} 没有接受 API 密钥。请在“服务商”中检查。',
   vendor_not_connected: '尚未连接 {{name}}。请在“服务商”中连接。',
-  vendor_unreachable: '无法连接 {{name}}。请检查网络连接；如需代理，请在“设置 → 网络”中配置。',
   video_model_missing: '没有可用的视频模型。请连接服务商，并在“服务商”或项目设置中选择默认模型。',
   workspace_busy: '正在保存或恢复项目文件。请稍后再试。',
   workspace_stale: '项目文件已恢复到之前的状态。请重新加载后再保存。',

@@ -44,6 +44,10 @@ addTexts({
       'Too many files are open on this computer. Close some programs and try again.',
       '这台电脑上打开的文件过多。请关闭一些程序后重试。',
     ],
+    vendorUnreachable: [
+      '{{name}} can’t be reached. Check your connection. If you need a proxy, set it in Settings → Network.',
+      '无法连接 {{name}}。请检查网络连接；如需代理，请在“设置 → 网络”中配置。',
+    ],
     serviceUnavailable: [
       'Brivalto’s background service isn’t answering. Try again in a moment, or restart Brivalto.',
       'Brivalto 的后台服务没有响应。请稍后再试，或重启 Brivalto。',

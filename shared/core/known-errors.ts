@@ -151,9 +151,9 @@ export function knownError(error: unknown): KnownError | undefined {
   for (let at = error; at instanceof Error; at = at.cause) {
     const { code, values } = at as Partial<KnownError>
     // A full disk is the reason whatever the sentence says. What the system says of a file is no sentence for a person.
-    const isSystemText = 'syscall' in at && error instanceof Error && error.message.includes(at.message)
-    if (typeof code === 'string' && (isDiskFull(code) || isSystemText || says(error, at.message)))
-      return { code, ...(values && { values }), ...(isSystemText && folderOf(at)) }
+    const isFileText = 'path' in at && error instanceof Error && error.message.includes(at.message)
+    if (typeof code === 'string' && (isDiskFull(code) || isFileText || says(error, at.message)))
+      return { code, ...(values && { values }), ...(isFileText && folderOf(at)) }
     // `fetch` keeps the reason in its cause.
     if (UNREACHABLE.has(String(code)) && error instanceof Error && error.message.includes('fetch failed'))
       return { code: 'network_unreachable' }
