@@ -65,7 +65,12 @@ export class RemotePublisher implements Publisher {
     { signal, onSent }: Pick<CloudRequest, 'signal' | 'onSent'> = {},
   ): Promise<PublishResult> {
     const details = { token, body: metadata, signal }
-    const { id } = await this.#findOrCreateGame(project, details)
+    const found = await this.#findOrCreateGame(project, details)
+    // Before the upload: a title that the cloud refuses must not cost the wait for it.
+    const { id } = await this.#cloud.json(path`/v1/games/${found.id}`, ANSWERS.gameRecord, {
+      ...details,
+      method: 'PUT',
+    })
     const archive = typeof artifact === 'function' ? await artifact(id) : artifact
     const { game, deployment } = await this.#cloud.json(path`/v1/games/${id}/deployments`, ANSWERS.upload, {
       method: 'POST',
@@ -78,12 +83,14 @@ export class RemotePublisher implements Publisher {
       onSent,
       idempotencyKey: `publish-${project.id}-${project.publication?.deploymentId ?? 'initial'}-${archive.sha256}`,
     })
-    await this.#list(project, id, details).catch((error: RemotePublishError) => {
-      throw unconfirmed(error)
-    })
+    if (project.publication?.gameId !== id) {
+      const listed = { token, signal, method: 'PUT', body: { status: 'listed' } } as const
+      await this.#cloud.send(path`/v1/games/${id}/listing`, listed).catch((error: RemotePublishError) => {
+        throw unconfirmed(error)
+      })
+    }
 
-    const { name, playUrl, pageUrl } = game
-    const { title, description = game.description ?? '' } = metadata
+    const { title, description = '', name, playUrl, pageUrl } = game
     const { coverUrl, publishedAt } = deployment
     return {
       deployment,
@@ -99,14 +106,6 @@ export class RemotePublisher implements Publisher {
         publishedAt,
       },
     }
-  }
-
-  /** Comes after the upload: a cancelled or failed one must leave the published game's page as it is. */
-  async #list({ publication }: PublishedProject, id: string, details: GameRequest) {
-    await this.#cloud.json(path`/v1/games/${id}`, ANSWERS.gameRecord, { ...details, method: 'PUT' })
-    if (publication?.gameId === id) return
-    const listed = { ...details, method: 'PUT', body: { status: 'listed' } } as const
-    await this.#cloud.send(path`/v1/games/${id}/listing`, listed)
   }
 
   async unpublish(gameId: string, token: string) {
