@@ -4,6 +4,8 @@ import script from './svg-frame.js?raw'
 const SIDE = 1024
 /** Ordinary art takes a tenth of a second. */
 const DRAWING_LIMIT = 5000
+/** Pictures mostly come in groups, and a process takes as long to start as a picture to draw. */
+const IDLE_TIMEOUT = 10_000
 
 interface Picture {
   png: Uint8Array
@@ -17,7 +19,7 @@ interface Picture {
 
 let frame: ReturnType<typeof openFrame> | undefined
 let last: Promise<unknown> = Promise.resolve()
-let waiting = 0
+let idle: ReturnType<typeof setTimeout> | undefined
 
 /**
  * Makes a still picture of an SVG, since a kilobyte of SVG can take minutes to draw and would block the window. It is
@@ -26,9 +28,8 @@ let waiting = 0
  */
 export async function svgPictureUrl(svg: Blob, until?: AbortSignal): Promise<string> {
   const source = `data:image/svg+xml;base64,${(await svg.bytes()).toBase64()}`
-  waiting += 1
   const drawn = last.then(() => (until?.aborted ? undefined : draw(source)))
-  last = drawn.finally(() => --waiting === 0 && closeFrame())
+  last = drawn
   const picture = await drawn
   if (!picture) return 'data:,'
   return picture.mayMove ? `${wrap(picture)}#${source}` : wrap(picture)
@@ -40,6 +41,7 @@ export function movingPictureUrl(url: string): string {
 }
 
 async function draw(source: string) {
+  clearTimeout(idle)
   const { element, loaded } = (frame ??= openFrame())
   const { port1, port2 } = new MessageChannel()
   const picture = await new Promise<Picture | undefined>((resolve) => {
@@ -49,7 +51,8 @@ async function draw(source: string) {
     setTimeout(resolve, DRAWING_LIMIT)
   })
   port1.close()
-  if (!picture) closeFrame() // it may still be drawing
+  if (picture) idle = setTimeout(closeFrame, IDLE_TIMEOUT)
+  else closeFrame() // it may still be drawing
   return picture
 }
 
