@@ -279,14 +279,17 @@ describe('archives', () => {
 })
 
 describe('building', () => {
-  test('packs the output folder whose page it has written', async () => {
-    const script = `fs.mkdirSync('out'); fs.writeFileSync('out/index.html', process.env.BROWSER)
+  test('packs the output folder whose page it has written, also when it leaves that page as it was', async () => {
+    const script = `fs.writeFileSync('out/level', process.env.BROWSER)
+      if (!fs.existsSync('out/index.html')) fs.writeFileSync('out/index.html', '')
       require('node:child_process').spawn('sleep', ['600'], { stdio: 'inherit' }).unref()`
-    const project = await game({ ...builtBy(script), 'dist/old.js': '', 'build/index.html': 'old' })
-    const destination = await temporaryFolder()
-    await (await builder()).buildFolder(project, destination)
-    expect(await readdir(destination)).toEqual(['index.html'])
-    expect(await readFile(join(destination, 'index.html'), 'utf8')).toBe('none')
+    const project = await game({ ...builtBy(script), 'build/index.html': 'old', 'out/old.js': '' })
+    const artifacts = await builder()
+    for (const destination of [await temporaryFolder(), await temporaryFolder()]) {
+      await artifacts.buildFolder(project, destination)
+      expect(await readdir(destination)).toEqual(['index.html', 'level', 'old.js'])
+      expect(await readFile(join(destination, 'level'), 'utf8')).toBe('none')
+    }
   })
 
   test("Vite's own template is published for a folder, and a type error is told", async () => {

@@ -76,9 +76,8 @@ export class GameBuilds {
       })
     }
     const args = packageManagerRunArguments(manager, 'build', buildScriptArguments(script))
-    const started = Date.now()
     await this.#run(manager, args, source, signal)
-    const output = await builtOutput(source, started)
+    const output = await builtOutput(source)
     if (output) return output
     throw withCode(
       'build_without_page',
@@ -171,17 +170,20 @@ export async function readPackageJson(folder: string): Promise<Record<string, un
   }
 }
 
-/** Of several, the one whose page was written since this time: another build tool may have left the others. */
-export async function builtOutput(source: string, since = 0): Promise<string | undefined> {
-  const found: string[] = []
+/**
+ * Of several, the one whose page was written last: another build tool may have left the others. That may have been some
+ * builds ago, since many tools write only what has changed.
+ */
+export async function builtOutput(source: string): Promise<string | undefined> {
+  let latest: { folder: string; time: number } | undefined
   for (const name of OUTPUT_FOLDERS) {
     const folder = join(source, name)
     // A linked folder could hold anything of the person's.
     if (!(await hasPage(folder)) || !isInside(await realpath(folder), await realpath(source))) continue
-    if ((await stat(join(folder, 'index.html'))).ctimeMs >= since) return folder
-    found.push(folder)
+    const { ctimeMs: time } = await stat(join(folder, 'index.html'))
+    if (!latest || time > latest.time) latest = { folder, time }
   }
-  return found[0]
+  return latest?.folder
 }
 
 /** A linked `index.html` doesn't count, since links aren't packed. */
