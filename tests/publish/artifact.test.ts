@@ -197,7 +197,17 @@ describe('archives', () => {
       'canvas/index.json',
       'canvas/boards/main.json',
     ]
-    const taken = ['A.js', 'b.js', 'c/x.js', 'canvas/sprite.png', 'D.js', 'door.key', 'sub/brivalto.json']
+    const taken = [
+      'A.js',
+      'b.js',
+      'c/x.js',
+      'canvas/sprite.png',
+      'cart.p8',
+      'D.js',
+      'door.key',
+      'light.env',
+      'sub/brivalto.json',
+    ]
     const secrets = [
       'cert.pem',
       'credentials.json',
@@ -210,6 +220,7 @@ describe('archives', () => {
     const root = await folderWith({
       ...Object.fromEntries([...left, ...taken, ...secrets].map((path) => [path, ''])),
       'game-4f2a.json': account,
+      'light.env': '{"version":2}\0',
     })
     await symlink(join(root, 'b.js'), join(root, 'link.js'))
     await symlink(join(root, 'c'), join(root, 'linked'))

@@ -44,10 +44,12 @@ const EXECUTE_BITS = 0o111
 
 /** Keys and sign-ins, as the usual tools name them. A static game's folder is often also the place where its maker works. */
 const SECRET_FILE =
-  /(?:^|\/)(?:id_(?:rsa|dsa|ecdsa|ed25519)(?:\.(?!pub$)[^/]*)?|[^/]*\.(?:pem|p8|p12|pfx|ppk|jks|keystore|kdbx|ovpn|env)|(?:[^/]*credentials|client_secret|service-?account)[^/]*\.(?:json|csv)|(?:accesskeys|rootkey)\.csv)$/i
+  /(?:^|\/)(?:id_(?:rsa|dsa|ecdsa|ed25519)(?:\.(?!pub$)[^/]*)?|[^/]*\.(?:pem|p12|pfx|ppk|jks|keystore|kdbx|ovpn)|(?:[^/]*credentials|client_secret|service-?account)[^/]*\.(?:json|csv)|(?:accesskeys|rootkey)\.csv)$/i
 /** A key under any other name, also within JSON. The page's own files are never left out. */
 const PRIVATE_KEY = /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:\s|\\[nr])+[\w+/=]{40}/
 const MAX_KEY_FILE = 16 * 1024
+/** Holds passwords as text. 3D engines give their maps of light the same ending. */
+const VARIABLES_FILE = /\.env$/i
 const PAGE_FILE = /\.(?:html?|m?js|css)$/i
 
 const work = { listFiles, listSecrets, measureFiles, copyFiles, pack }
@@ -74,7 +76,9 @@ function isSecret(root: string, path: string) {
   if (PAGE_FILE.test(path)) return false
   const file = join(root, path)
   try {
-    return lstatSync(file).size <= MAX_KEY_FILE && PRIVATE_KEY.test(readFileSync(file, 'latin1'))
+    if (lstatSync(file).size > MAX_KEY_FILE) return false
+    const text = readFileSync(file, 'latin1')
+    return PRIVATE_KEY.test(text) || (VARIABLES_FILE.test(path) && !text.includes('\0'))
   } catch {
     return false // whoever needs the file says that it can't be read
   }
