@@ -162,7 +162,7 @@ test.each(['png', 'webp', 'avif'] as const)(
   },
 )
 
-test('a published video keeps its frames, and tells no place', async () => {
+test('a published video keeps its frames, and tells no place, and a song keeps its texts', async () => {
   const folder = await temporaryFolder()
   const path = join(folder, 'film.mov')
   const place = '+51.5000-000.1200/'
@@ -178,7 +178,12 @@ test('a published video keeps its frames, and tells no place', async () => {
     return readFile(join(folder, 'frames'), 'utf8')
   }
   const [film, expected] = [await readFile(path), await frames()]
-  const { file } = await (await builder()).create(await game({ 'index.html': PAGE, 'film.mov': film }))
+  await ffmpeg('-f', 'lavfi', '-i', 'sine', '-t', '1', '-metadata', 'title=Loop', join(folder, 'song.m4a'))
+  const song = await readFile(join(folder, 'song.m4a'))
+  const { file } = await (
+    await builder()
+  ).create(await game({ 'index.html': PAGE, 'film.mov': film, 'song.m4a': song }))
+  expect((await unzip('-p', file, 'song.m4a')).equals(song)).toBe(true)
   const packed = await unzip('-p', file, 'film.mov')
   expect([film.includes(place), packed.includes(place)]).toEqual([true, false])
   await writeFile(path, packed)

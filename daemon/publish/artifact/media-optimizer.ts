@@ -31,7 +31,9 @@ function formatOf(start: Buffer): Optimize | 'video' | undefined {
   if (type === 'image/jpeg') return stripPublishJpegMetadata
   if (type === 'image/webp') return stripPublishWebpMetadata
   if (start.toString('latin1', 4, 8) !== 'ftyp') return undefined
-  return PICTURE_BRANDS.includes(start.toString('latin1', 8, 12)) ? stripPublishAvifMetadata : 'video'
+  const brand = start.toString('latin1', 8, 12)
+  if (PICTURE_BRANDS.includes(brand)) return stripPublishAvifMetadata
+  return brand.startsWith('M4A') ? undefined : 'video' // a song's texts say where it loops without a gap
 }
 
 /** Makes copies of a game's pictures and videos without what their camera noted, and with the same pixels. */
