@@ -248,6 +248,10 @@ describe('archives', () => {
     await expect(createGameArchive(root, { dataDirectory, cover: Buffer.of(1) })).rejects.toThrow(
       'Publish output uses reserved path: __brivalto/cover.webp',
     )
+    const media = { optimize: (path: string) => readFile(`${path}.gone`, 'utf8') }
+    await expect(createGameArchive(root, { dataDirectory, media })).rejects.toMatchObject({
+      code: 'file_changed',
+    })
     const archives = () => readdir(join(dataDirectory, 'cache/game-archives'))
     await truncate(join(root, 'song.mp3'), 9e9) // takes no room, but a while to pack
     const stop = new AbortController()

@@ -5,6 +5,8 @@ import { join } from 'node:path'
 import { withCode } from '#shared/core/known-errors.ts'
 import { PUBLISH_GAME_COVER_PATH } from '#shared/publish/publish-v1.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
+import { isMissing } from '../../core/files/if-missing.ts'
+import { changedFile } from '../../core/files/zip-writer.ts'
 import { mapConcurrent } from '../../core/map-concurrent.ts'
 import { stopFlag, Threads } from '../../core/threads.ts'
 import { PublishError } from '../errors.ts'
@@ -93,7 +95,9 @@ async function optimizedCopies(
   await mapConcurrent(files, PICTURES_AT_ONCE, async (path) => {
     signal?.throwIfAborted()
     const original = join(source, path)
-    const packed = await media.optimize(original)
+    const packed = await media.optimize(original).catch((error: unknown) => {
+      throw isMissing(error) ? changedFile(path) : error
+    })
     if (packed !== original) copies.set(path, packed)
     if (compressArchiveFile(path)) return
     // Refuses a game that is far too large before all its pictures are recompressed.
