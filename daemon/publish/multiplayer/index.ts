@@ -65,7 +65,8 @@ export function createMultiplayerServices({ log, projects, port }: Needs) {
       const note = (err: unknown) => log.debug({ err }, "Could not restore a game's local services")
       await manifests.run(project.id, async () => {
         await restoreDeployment(project).catch(note)
-        await moveLocalGameServices(project, () => localMultiplayer.gameServices(project.id)).catch(note)
+        const services = () => localMultiplayer.gameServices(project.id)
+        await moveLocalGameServices(project, services, (declared) => gameIdOf(project, declared)).catch(note)
       })
     },
 

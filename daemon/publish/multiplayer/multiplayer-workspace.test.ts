@@ -129,6 +129,11 @@ test('a copied game gets rooms, saves and leaderboards of its own', async () => 
   })
   const registered = await fetch(`${serverUrl}/v1/games/copy/deployments/local-gomoku-2p-v1`)
   expect(await registered.json()).toEqual(multiplayer)
+
+  const withoutRooms = await setUp()
+  await withoutRooms.setUpSdk()
+  await here.restoreLocalMultiplayer({ ...withoutRooms.project, id: 'copy' })
+  expect(await withoutRooms.json(MANIFEST)).toMatchObject({ cloud })
 })
 
 test('a game that came through git keeps its id, but for a second copy of it', async () => {

@@ -82,17 +82,22 @@ export async function moveWorkspaceMultiplayer(
   }
 }
 
-/** Points local sign-in, saves and leaderboards at the current service, which is asked for only when there are any. */
+/**
+ * Points local sign-in, saves and leaderboards at the current service, which is asked for only when there are any.
+ * `gameIdOf` returns the id to use in place of the one that the game declares.
+ */
 export async function moveLocalGameServices(
   game: Game,
   current: () => Promise<LocalGameServices>,
+  gameIdOf: (declared: string) => string,
 ): Promise<void> {
   const root = await gameFolder(game)
   const manifest = await readObject(root, PATHS.manifestPath)
   if (!manifest || (!hasLocalAccount(manifest) && !hasLocalCloud(manifest))) return
 
   const { account, cloud } = await current()
-  const { gameId = cloud.gameId } = asRecord(manifest.cloud)
+  const { gameId: declared } = asRecord(manifest.cloud)
+  const gameId = typeof declared === 'string' ? gameIdOf(declared) : cloud.gameId
   const moved = {
     ...manifest,
     ...(hasLocalAccount(manifest) && { account }),
