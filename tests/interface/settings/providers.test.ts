@@ -151,6 +151,12 @@ test('each change to a custom provider keeps what another window saved meanwhile
   await page.keyboard.press('Enter')
   await button(page, 'Edit model all-round').click()
   for (const use of ['Image', 'Video', '3D']) await tick(page, use)
+  await page.getByText('Image settings').click()
+  const references = page.getByLabel('Max reference images').first()
+  await references.fill('')
+  await page.getByText('Image settings').click()
+  await button(page, 'Save').click()
+  await references.and(page.locator(':focus')).fill('4') // refused, it unfolds and has the focus
   await page.getByText('Video settings').click()
   await fill(page, 'Durations in seconds', '6, 8,')
   await button(page, 'Save').click()

@@ -120,39 +120,37 @@ export function CustomProviderModelList({ settings, disabled, onSaved }: CustomP
           />
         </ModelRow>
         {isEdited && (
-          <Fieldset
-            className="model-list-editor provider-fields"
-            aria-label={t('customProvider.editModel', { id })}
-            disabled={busy}
-          >
-            <CustomModelSettings
-              model={draft}
-              discovered={refreshed?.listing.models.find((found) => found.id === id)}
-              preset={preset}
-              onChange={edit}
-            />
-            <FormError error={action.error} />
-            <div className="provider-form-footer">
-              <Button
-                size="sm"
-                variant="ghost"
-                className="is-apart"
-                onClick={() => void finishEdit(() => deleteModel(providerId, id))}
-              >
-                {t('common.delete')}
-              </Button>
-              <Button size="sm" variant="ghost" onClick={() => edit(undefined)}>
-                {t('common.cancel')}
-              </Button>
-              <Button
-                size="sm"
-                variant="primary"
-                onClick={() => void finishEdit(() => saveModel(providerId, draft))}
-              >
-                {t('common.save')}
-              </Button>
-            </div>
-          </Fieldset>
+          <form onSubmit={submitWith(() => finishEdit(() => saveModel(providerId, draft)))}>
+            <Fieldset
+              className="model-list-editor provider-fields"
+              aria-label={t('customProvider.editModel', { id })}
+              disabled={busy}
+            >
+              <CustomModelSettings
+                model={draft}
+                discovered={refreshed?.listing.models.find((found) => found.id === id)}
+                preset={preset}
+                onChange={edit}
+              />
+              <FormError error={action.error} />
+              <div className="provider-form-footer">
+                <Button
+                  size="sm"
+                  variant="ghost"
+                  className="is-apart"
+                  onClick={() => void finishEdit(() => deleteModel(providerId, id))}
+                >
+                  {t('common.delete')}
+                </Button>
+                <Button size="sm" variant="ghost" onClick={() => edit(undefined)}>
+                  {t('common.cancel')}
+                </Button>
+                <Button size="sm" type="submit" variant="primary">
+                  {t('common.save')}
+                </Button>
+              </div>
+            </Fieldset>
+          </form>
         )}
       </>
     )
