@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { terminateProjectProcess } from './process-lifecycle.ts'
 
@@ -26,3 +26,23 @@ test.skipIf(process.platform === 'win32')(
     await expect.poll(() => isProcessRunning(terminal)).toBe(false)
   },
 )
+
+test('a service ends with its parent, though nobody reads its last words', async () => {
+  const script = `
+    import { createHttpServer } from '${new URL('../http/http-server.ts', import.meta.url).href}'
+    import { stopWhenParentLeaves } from '${new URL('process-lifecycle.ts', import.meta.url).href}'
+    const { log } = createHttpServer({ logger: true })
+    stopWhenParentLeaves(() => {
+      for (const words of ['The', 'last', 'words']) log.warn(words)
+      process.exit()
+    })
+    process.send('ready')`
+  const service = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+  })
+  onTestFinished(() => void service.kill('SIGKILL'))
+  await once(service, 'message')
+  service.stdout!.destroy()
+  service.disconnect()
+  expect(await once(service, 'exit')).toEqual([0, null])
+})

@@ -41,6 +41,9 @@ export function stopWhenParentLeaves(
   { expected = false, deadlineMs = SHUTDOWN_DEADLINE }: { expected?: boolean; deadlineMs?: number } = {},
 ) {
   const leave = () => {
+    // On exit the logger writes its last lines, and never stops trying, since the parent was their reader.
+    // The other listener gives back the lock of the data folder, which the process's end does too.
+    process.removeAllListeners('exit')
     setTimeout(() => process.exit(1), deadlineMs).unref()
     shutdown()
   }
