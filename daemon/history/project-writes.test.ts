@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createHttpServer } from '../core/http/http-server.ts'
-import { ENTER_WAIT_MS, ProjectWrites } from './project-writes.ts'
+import { ENTER_WAIT_MS, ProjectWrites, SHORT_WORK_MS } from './project-writes.ts'
 
 const busy = { code: 'workspace_busy', statusCode: 409 }
 const stale = { code: 'workspace_stale', statusCode: 409 }
@@ -93,6 +93,28 @@ describe('while the workspace is changed', () => {
     await end()
     expect(operation).not.toHaveBeenCalled()
   })
+})
+
+test('a save, a message and an export wait for what a plugin saves, and are refused once it takes longer', async () => {
+  const titles = { en: 'Draw maps', 'zh-CN': '绘制地图' }
+  const waiting = () => [
+    writes.enter('game', { isRead: false }).then((release) => release()),
+    writes.enter('game', { isRead: true, isWhole: true }).then((release) => release()),
+    writes.untilFree('game'),
+  ]
+  const save = Promise.withResolvers<void>()
+  const saving = writes.exclusive('game', () => save.promise, titles)
+  const passed = Promise.all(waiting())
+  await vi.advanceTimersByTimeAsync(SHORT_WORK_MS - 1)
+  save.resolve()
+  await Promise.all([saving, passed])
+
+  void writes.exclusive('game', () => new Promise(() => {}), titles)
+  const refused = Promise.allSettled(waiting())
+  await vi.advanceTimersByTimeAsync(SHORT_WORK_MS)
+  const refusal = { status: 'rejected', reason: { code: 'plugin_working', values: { title: '绘制地图' } } }
+  expect(await refused).toMatchObject([refusal, refusal, refusal])
+  ;(await writes.enter('game', { isRead: true }))()
 })
 
 test('a snapshot waits for writes alone, and no longer than its turn', async () => {

@@ -8,6 +8,8 @@ import { untilAborted } from '../core/until-aborted.ts'
 
 /** The longest a request waits for a snapshot or a restore before it is refused. */
 export const ENTER_WAIT_MS = 120_000
+/** What a plugin does is mostly the save of one file. Requests wait for it, and are refused once it takes longer. */
+export const SHORT_WORK_MS = 2000
 
 export class ProjectWriteError extends Error {
   readonly statusCode = 409
@@ -32,7 +34,7 @@ interface Workspace {
   lock?: Lock
 }
 
-type Lock = { done: Promise<void> } & Hold
+type Lock = { since: number; done: Promise<void> } & Hold
 
 interface Admission {
   isRead: boolean
@@ -104,9 +106,11 @@ export class ProjectWrites {
     return isMutation(this.#workspace(projectId).lock)
   }
 
-  /** Throws while an operation has the workspace to itself. */
-  assertFree(projectId: string): void {
-    if (this.isMutating(projectId)) throw this.#refusal(projectId)
+  /** Waits for a plugin's short work. Throws while anything else has the workspace to itself. */
+  async untilFree(projectId: string): Promise<void> {
+    const workspace = this.#workspace(projectId)
+    while (workspace.lock && isMutation(workspace.lock))
+      await this.#outwait(projectId, workspace.lock, refusedFrom(workspace.lock))
   }
 
   version(projectId: string): string {
@@ -138,14 +142,9 @@ export class ProjectWrites {
     const workspace = this.#workspace(projectId)
     const deadline = performance.now() + ENTER_WAIT_MS
     while (workspace.lock && !(isRead && allowsReads(workspace.lock, isWhole))) {
-      const left = deadline - performance.now()
-      if ((isMutation(workspace.lock) && !isRead) || left <= 0) {
-        throw this.#refusal(
-          projectId,
-          'The workspace is being checkpointed or restored. Try again when it finishes.',
-        )
-      }
-      await settlesWithin(workspace.lock.done, left)
+      const message = 'The workspace is being checkpointed or restored. Try again when it finishes.'
+      const until = Math.min(deadline, refusedFrom(workspace.lock, isRead))
+      await this.#outwait(projectId, workspace.lock, until, message)
     }
     if (!isRead) this.assertVersion(projectId, version)
     return this.#admit(projectId, isRead, route)
@@ -184,6 +183,13 @@ export class ProjectWrites {
     return await unlessAborted(this.#hold(projectId, { kind: 'snapshot' }, operation, signal), signal)
   }
 
+  /** Waits for the end of a lock, after which there may be another. Refuses when that takes too long. */
+  async #outwait(projectId: string, lock: Lock, until: number, message?: string): Promise<void> {
+    const left = until - performance.now()
+    if (left <= 0) throw this.#refusal(projectId, message)
+    await settlesWithin(lock.done, left)
+  }
+
   #refusal(projectId: string, message = 'Another workspace operation is running.'): ProjectWriteError {
     const { lock } = this.#workspace(projectId)
     if (lock?.kind !== 'plugin') return new ProjectWriteError(message, 'workspace_busy')
@@ -215,7 +221,7 @@ export class ProjectWrites {
   ): Promise<T> {
     const workspace = this.#workspace(projectId)
     const { promise: done, resolve: unlock } = Promise.withResolvers<void>()
-    workspace.lock = { ...hold, done }
+    workspace.lock = { ...hold, since: performance.now(), done }
     let stopWatching = () => {}
     try {
       const inTheWay = [...workspace.admitted].filter(({ isRead }) => isMutation(hold) || !isRead)
@@ -248,6 +254,12 @@ export class ProjectWrites {
 
 function isMutation(hold: Hold | undefined): boolean {
   return hold !== undefined && hold.kind !== 'snapshot'
+}
+
+/** From when on a request that can't go on beside the lock is refused instead of waiting. */
+function refusedFrom({ kind, since }: Lock, isRead = false): number {
+  if (kind === 'plugin') return since + SHORT_WORK_MS
+  return kind === 'snapshot' || isRead ? Infinity : since
 }
 
 function allowsReads({ kind }: Hold, isWhole = false): boolean {

@@ -108,14 +108,14 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
   // Exempt to avoid a deadlock: a turn's closing snapshot would wait for a message that waits for the closing.
   if (section === 'conversations') {
     if (request.method === 'GET') return
-    if (!agents.isProjectBusy(projectId)) writes.assertFree(projectId)
+    if (!agents.isProjectBusy(projectId)) await writes.untilFree(projectId)
     writes.assertVersion(projectId, version)
     return
   }
   // What a build writes must not count as the last turn's.
   if (['publish', 'build'].includes(names.at(-1)!)) await agents.turnsClosed(projectId)
   const isWhole = READING_POSTS.has(section!)
-  // A lease only keeps the game running.
+  // The game that a lease starts or keeps running writes beside the gate anyway.
   const isRead = request.method === 'GET' || isWhole || names.includes('leases')
   const route = `${request.method} ${request.routeOptions.url}`
   const leave = await writes.enter(projectId, { isRead, isWhole, version, route })

@@ -1,7 +1,7 @@
 import { readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SessionManager } from '@earendil-works/pi-coding-agent'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
@@ -9,7 +9,7 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
 import { CHECKPOINT_UNDONE_ENTRY } from '../checkpoint-extension.ts'
 import { CheckpointStore } from '../checkpoint-store/index.ts'
-import { ProjectWrites } from '../project-writes.ts'
+import { ProjectWrites, SHORT_WORK_MS } from '../project-writes.ts'
 import { readWorkspaceNotice, readWorkspaceVersion } from '../workspace-notice.ts'
 import { registerCheckpointRoutes } from './index.ts'
 
@@ -407,24 +407,19 @@ describe('the gate in front of project routes', () => {
 
   test('while a plugin works, what only reads goes on, and the refusal names the work', async () => {
     await using game = await startProject()
-    const { promise, resolve } = Promise.withResolvers<void>()
-    const work = game.writes.exclusive('game', () => promise, { en: 'Draw maps', 'zh-CN': '绘制地图' })
+    vi.useFakeTimers({ toFake: ['performance'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const titles = { en: 'Draw maps', 'zh-CN': '绘制地图' }
+    void game.writes.exclusive('game', () => new Promise(() => {}), titles)
+    vi.advanceTimersByTime(SHORT_WORK_MS)
     for (const path of ['plugin-files/acme/maps', 'files'])
       expect((await game.request('GET', path)).status).toBe(200)
-    const refused = {
-      error: '"Draw maps" is running. Stop it, or try again when it is done.',
-      code: 'plugin_working',
-      values: { title: '绘制地图' },
-    }
-    for (const path of ['conversations/1/turns', 'files'])
-      expect((await game.request('POST', path)).body).toEqual(refused)
-
-    const ended: string[] = []
-    const exported = game.request('POST', 'export').then(() => ended.push('export'))
-    ended.push('work')
-    resolve()
-    await Promise.all([work, exported])
-    expect(ended[0]).toBe('work')
+    for (const path of ['conversations/1/turns', 'files', 'export'])
+      expect((await game.request('POST', path)).body).toEqual({
+        error: '"Draw maps" is running. Stop it, or try again when it is done.',
+        code: 'plugin_working',
+        values: { title: '绘制地图' },
+      })
   })
 
   test('while the workspace is restored, reads wait and messages are refused', async () => {

@@ -43,7 +43,7 @@ export async function changeWorkspace<T>(
 ): Promise<T> {
   // Before taking the lock: closing a turn needs it for the snapshot.
   await services.agents.turnsClosed(projectId)
-  services.writes.assertFree(projectId) // first, since a plugin's web build also makes the project busy
+  await services.writes.untilFree(projectId) // first, since a plugin's web build also makes the project busy
   // Checked again under the lock, which isn't taken in vain: saves are refused while it is held.
   if (services.busy(findProject(services.projects, { projectId }))) throw workBusy()
   const notifications: (() => void)[] = []

@@ -30,7 +30,7 @@ export class PluginChangeError extends Error {
 }
 
 export interface PluginWritesOptions {
-  writes: Pick<ProjectWrites, 'assertFree' | 'exclusive' | 'isMutating' | 'version' | 'changed'>
+  writes: Pick<ProjectWrites, 'untilFree' | 'exclusive' | 'isMutating' | 'version' | 'changed'>
   checkpoints: Pick<CheckpointStore, 'diff' | 'lostSight' | 'cleared' | 'undo'>
   /** Takes a checkpoint of a workspace that the caller holds. */
   snapshot: (project: ProjectRecord) => Promise<string>
@@ -160,7 +160,7 @@ export class PluginWrites {
     const { writes, turnsClosed } = this.#options
     // A change made before a turn's closing snapshot would count as the turn's.
     await turnsClosed(project.id)
-    writes.assertFree(project.id) // first, since a command's own web build also makes the project busy
+    await writes.untilFree(project.id) // first, since a command's own web build also makes the project busy
     // Checked again under the lock, which isn't taken in vain: saves are refused while it is held.
     if (this.busy(project)) throw new PluginChangeError(BUSY)
     const settled = async () => {
