@@ -65,9 +65,10 @@ export class EventEffects {
       case 'plugin.commands.running': {
         this.#commandReads++
         const { commands } = event.data
+        const hasEnded = commands.length < projectWindow.state.runningCommands.length
         projectWindow.set({ runningCommands: commands })
         // What was drawn meanwhile couldn't be saved. The panel shows a failure itself.
-        if (commands.length === 0) projectWindow.savePanel?.()?.catch(() => {})
+        if (hasEnded) projectWindow.savePanel?.()?.catch(() => {})
         return
       }
       case 'plugin.command.ended':

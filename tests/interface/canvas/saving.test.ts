@@ -183,13 +183,17 @@ test.for([
   await expect.poll(() => nodeOf('a').getByRole('textbox').inputValue()).toBe(kept)
 })
 
-test('what is written while a plugin’s command holds the project is saved after it', async () => {
+test('what is written while a plugin’s command changes the board is merged and saved after it', async () => {
   const bundled = await temporaryFolder()
   await writePlugin(join(bundled, 'kit'), {
     manifest: { contributes: { commands: [{ id: 'dig', title: 'Dig', run: { native: 'dig' } }] } },
     native: `import fs from 'node:fs'
       export const activate = (context) => context.registerCommand('dig', (_, { signal }) => {
-        fs.writeFileSync(context.project.folder + '/hole.txt', 'deep')
+        const file = context.project.folder + '/canvas/boards/main.json'
+        const board = JSON.parse(fs.readFileSync(file))
+        const [fox] = board.nodes
+        board.nodes.push({ ...fox, id: 'theirs', data: { ...fox.data, text: 'The owl' } })
+        fs.writeFileSync(file, JSON.stringify(board))
         return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
       })`,
   })
@@ -207,8 +211,8 @@ test('what is written while a plugin’s command holds the project is saved afte
   await (await startTyping(nodeOf('mine'))).pressSequentially(' digs')
   await page.getByText('The board isn’t saved.').waitFor()
   await stop.click()
-  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox digs'])
-  expect(await (await command).json()).toMatchObject({ change: { changed: ['hole.txt'] } })
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox digs', 'The owl'])
+  expect(await (await command).json()).toMatchObject({ change: { changed: ['canvas/boards/main.json'] } })
 })
 
 test('a board that couldn’t be opened opens once its file is mended', async () => {

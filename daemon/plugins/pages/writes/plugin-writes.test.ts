@@ -15,7 +15,7 @@ const checkpoints = new CheckpointStore()
 async function setUp() {
   const storagePath = await temporaryFolder()
   const project = { id: 'game', storagePath, workspacePath: join(storagePath, 'game') } as ProjectRecord
-  await mkdir(join(project.workspacePath, 'canvas'), { recursive: true })
+  await mkdir(project.workspacePath)
   onTestFinished(() => checkpoints.settled(project))
   const gate = new ProjectWrites({ warn() {} })
   const snapshot = vi.fn(() => checkpoints.snapshot(project))
@@ -45,29 +45,28 @@ async function setUp() {
 }
 
 test.each([
-  { file: 'a.txt', inPlace: false, announced: 2, outdatesEditors: false },
-  { file: 'canvas/a.md', inPlace: false, announced: 2, outdatesEditors: true },
-  { file: 'canvas/a.md', inPlace: true, announced: 0, outdatesEditors: false },
+  { inPlace: false, announced: 2 },
+  { inPlace: true, announced: 0 },
 ])(
-  'a change of $file is recorded, told of and undone on its own; in place: $inPlace',
-  async ({ file, inPlace, announced, outdatesEditors }) => {
+  'a change is recorded, told of and undone on its own, and no editor is cut off; in place: $inPlace',
+  async ({ inPlace, announced }) => {
     const { project, gate, writes, change, write, has, announce } = await setUp()
     expect(await writes.run(project, ACTION, async () => 7)).toEqual({ result: 7 })
     expect(await readWorkspaceNotice(project)).toBeUndefined()
 
-    const entry = (await change(file, { inPlace })).change!
+    const entry = (await change('a.txt', { inPlace })).change!
     expect(await readWorkspaceNotice(project)).toBe(
-      `The acme/kit plugin's "Make" changed workspace files outside a conversation. Inspect them before continuing. Changed workspace paths: ["${file}"].`,
+      'The acme/kit plugin\'s "Make" changed workspace files outside a conversation. Inspect them before continuing. Changed workspace paths: ["a.txt"].',
     )
     await write('mine.txt')
     await writes.undo(project, entry.id)
-    expect([has(file), has('mine.txt')]).toEqual([false, true])
+    expect([has('a.txt'), has('mine.txt')]).toEqual([false, true])
     expect(await writes.history(project)).toEqual([{ ...entry, undone: true }])
     expect(await readWorkspaceNotice(project)).toContain(
       'The user undid the acme/kit plugin\'s "Make". Inspect',
     )
     expect(announce).toHaveBeenCalledTimes(announced)
-    expect(gate.version(project.id) !== '0').toBe(outdatesEditors)
+    expect(gate.version(project.id)).toBe('0')
 
     await expect(writes.undo(project, entry.id)).rejects.toThrow('This change was already undone')
     await expect(writes.undo(project, 'other')).rejects.toMatchObject({ statusCode: 404 })

@@ -30,7 +30,7 @@ export class PluginChangeError extends Error {
 }
 
 export interface PluginWritesOptions {
-  writes: Pick<ProjectWrites, 'untilFree' | 'exclusive' | 'isMutating' | 'version' | 'changed'>
+  writes: Pick<ProjectWrites, 'untilFree' | 'exclusive' | 'isMutating' | 'version'>
   checkpoints: Pick<CheckpointStore, 'diff' | 'lostSight' | 'cleared' | 'undo'>
   /** Takes a checkpoint of a workspace that the caller holds. */
   snapshot: (project: ProjectRecord) => Promise<string>
@@ -209,17 +209,17 @@ export class PluginWrites {
     return entry
   }
 
-  /** Tells the project's agents, and its windows unless the change is followed in place. */
+  /**
+   * Tells the project's agents, and its windows unless the change is followed in place. The workspace version stays, so
+   * that editors merge the change with what was drawn meanwhile, as they do with an agent's.
+   */
   async #tell(project: ProjectRecord, { inPlace }: PluginAction, changed: string[], notice: string) {
     const { writes, announce } = this.#options
-    if (inPlace) return await writeWorkspaceNotice(project, notice, writes.version(project.id))
-    // A new version cuts editors off from what they haven't saved: all that was drawn while a command ran.
-    const isEdited = changed.some((path) => path.startsWith('canvas/'))
-    const version = isEdited ? writes.changed(project.id) : writes.version(project.id)
+    const version = writes.version(project.id)
     try {
       await writeWorkspaceNotice(project, notice, version)
     } finally {
-      announce(project, version, changed)
+      if (!inPlace) announce(project, version, changed)
     }
   }
 }
