@@ -33,6 +33,16 @@ test('a quit waits for the save and for an open editor, and a restart relaunches
   expect([application.relaunches, shell.daemon?.state().status]).toEqual([true, 'stopped'])
 })
 
+test('a quit closes the window at once, and ends the process only after the services', async () => {
+  const { world, window, serve, shell } = await startMemoryShell('linux')
+  await serve({})
+  const status = () => shell.daemon?.state().status
+  const closed = once(window, 'closed').then(status)
+  const ended = once(world.application, 'will-quit').then(status)
+  world.application.quit()
+  expect([await closed, await ended]).toEqual(['ready', 'stopped'])
+})
+
 test('started again while it quits, it comes back', async () => {
   const { world, bridge, serve } = await startMemoryShell('linux')
   await serve({})

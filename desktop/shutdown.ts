@@ -17,6 +17,7 @@ export class Shutdown {
   #shell: Shell
   /** Only the process itself still has to end. */
   #isDone = false
+  #stopping: Promise<void> | undefined
   /** Shared by all callers; only a failed one is forgotten. */
   #preparation: Promise<void> | undefined
 
@@ -24,9 +25,9 @@ export class Shutdown {
     this.#shell = shell
   }
 
-  /** Holds a quit back until it is prepared, then quits again. */
+  /** Holds a quit back until the services have stopped, then quits again. */
   allowsQuit(): boolean {
-    if (this.quitting || !this.#shell.daemon) return true
+    if (this.#isDone || !this.#shell.daemon) return true
     if (!this.quitPending) void this.#quit()
     return false
   }
@@ -49,15 +50,17 @@ export class Shutdown {
   /** Quits without waiting for the page or a dialog. */
   async force() {
     this.quitPending = this.quitting = true
+    this.restartPending = false
     this.#shell.mainWindow.current?.page.destroy()
     await this.stopServices().catch((error) => console.error('Could not stop desktop services', error))
-    this.#shell.platform.application.quit()
+    this.#end()
   }
 
   /** After an update that stopped the services and then failed, the person goes on with this version. */
   async resumeServices() {
     const { daemon, mainWindow, notifications, updates } = this.#shell
-    this.quitting = false
+    this.quitting = this.#isDone = false
+    this.#stopping = undefined
     this.#preparation = undefined
     mainWindow.send('brivalto:cancel-close')
     notifications.agent.start()
@@ -96,7 +99,12 @@ export class Shutdown {
     return message
   }
 
-  async stopServices() {
+  /** Shared by all callers: nothing may end before the services have. */
+  stopServices(): Promise<void> {
+    return (this.#stopping ??= this.#stopServices().finally(() => (this.#isDone = true)))
+  }
+
+  async #stopServices() {
     const { updates, notifications, games, daemon, signIn, clearRunningMark, logs } = this.#shell
     updates.stopChecks()
     notifications.agent.stop()
@@ -117,9 +125,13 @@ export class Shutdown {
       platform.application.emit('quit-cancelled')
       return await mainWindow.show()
     }
-    this.#isDone = true
-    if (this.restartPending) platform.application.relaunch()
-    platform.application.quit()
+    this.#end()
+  }
+
+  #end() {
+    const { application } = this.#shell.platform
+    if (this.restartPending) application.relaunch()
+    application.quit()
   }
 
   async #prepare(forUpdate: boolean) {
@@ -129,6 +141,8 @@ export class Shutdown {
       throw forUpdate ? new DesktopUpdatePreparationError('save', error) : error
     }
     this.quitting = true
+    // A paid order may hold the service for ten seconds. Before a restart the page says meanwhile that it saves.
+    if (!forUpdate && !this.restartPending) this.#shell.mainWindow.current?.page.destroy()
     try {
       await this.stopServices()
     } catch (error) {
