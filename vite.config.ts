@@ -1,4 +1,5 @@
-import { realpathSync } from 'node:fs'
+import { hash } from 'node:crypto'
+import { readFileSync, realpathSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
 import manifest from './package.json' with { type: 'json' }
@@ -14,12 +15,22 @@ const stages = {
   composer: source('widgets/composer/home/home-composer-box.tsx'), // loaded as soon as the window is idle
 }
 
+/** The page's policy allows the inline script of the frame that draws SVGs by its hash. */
+const svgFramePolicy = {
+  name: 'svg-frame-policy',
+  transformIndexHtml: (html: string) =>
+    html.replace(
+      '%SVG_FRAME_HASH%',
+      `sha256-${hash('sha256', readFileSync(source('client/svg-frame.js')), 'base64')}`,
+    ),
+}
+
 // The interface. `kit.html` is served in development only.
 export default defineConfig({
   root: 'renderer',
   base: './',
   define: { 'import.meta.env.APP_VERSION': JSON.stringify(manifest.version) },
-  plugins: [canvasCheckers()],
+  plugins: [canvasCheckers(), svgFramePolicy],
   // Both are imported lazily. If Vite discovered them only then, it would reload the page in development.
   optimizeDeps: { include: ['@google/model-viewer', 'mediabunny'] },
   server: {

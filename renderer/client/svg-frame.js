@@ -1,8 +1,7 @@
-// Runs in the frame of `svg-picture.ts`. The policy in `index.html` names this file by its hash: after a change, the
-// browser's console tells the new one.
+// Runs in the frame of `svg-picture.ts`.
 
-/** The window can draw such an SVG again and again. Ordinary art takes a tenth of this. */
-const QUICK = 200
+/** The window can draw such an SVG again and again. Ordinary art takes a fifth of this. */
+const QUICK = 100
 
 onmessage = ({ data: { source, side }, ports: [port] }) => {
   const answer = (picture) => port.postMessage(picture)
@@ -11,16 +10,18 @@ onmessage = ({ data: { source, side }, ports: [port] }) => {
 
 async function makePicture(source, side) {
   const first = await drawSvg(source, side)
-  const text = await (await fetch(source)).text()
-  const svg = new DOMParser().parseFromString(text, 'image/svg+xml')
+  const isQuick = first.time < QUICK
+  const svg = new DOMParser().parseFromString(await (await fetch(source)).text(), 'image/svg+xml')
   const isSized = !svg.documentElement.matches(
     '[viewBox]:not([width]:not([width$="%"])):not([height]:not([height$="%"]))',
   )
-  if (!/<animate|<set|@keyframes/.test(text)) return { ...first, isSized, mayMove: false }
-  // What fades in is empty at first, and what fades out is empty in the end.
+  const picture = { width: first.width, height: first.height, isSized }
+  if (!mayMove(svg)) return { ...picture, image: isQuick ? source : await toPng(first.canvas) }
+
   const last = await drawSvg(withoutMotion(svg), side).catch(() => first)
-  const fuller = last.png.length > first.png.length ? last : first
-  return { ...fuller, isSized, mayMove: first.time + last.time < QUICK }
+  const [start, end] = [await toPng(first.canvas), await toPng(last.canvas)]
+  // What fades in is empty at first, and what fades out is empty in the end.
+  return { ...picture, image: end.length > start.length ? end : start, moving: isQuick ? source : undefined }
 }
 
 async function drawSvg(source, side) {
@@ -36,8 +37,21 @@ async function drawSvg(source, side) {
   const start = performance.now()
   context.drawImage(image, 0, 0, canvas.width, canvas.height)
   context.getImageData(0, 0, 1, 1) // until then it isn't drawn
-  const time = performance.now() - start
-  return { png: await (await canvas.convertToBlob()).bytes(), width, height, time }
+  return { canvas, width, height, time: performance.now() - start }
+}
+
+async function toPng(canvas) {
+  return `data:image/png;base64,${(await (await canvas.convertToBlob()).bytes()).toBase64()}`
+}
+
+/** Whether it has an animation, or a place that may hide one: it could become slow after it was drawn quickly. */
+function mayMove(svg) {
+  const styles = [...svg.querySelectorAll('style')].map(({ textContent }) => textContent)
+  return (
+    svg.querySelector('animate, animateMotion, animateTransform, set, parsererror') !== null ||
+    /@(?!media|font-face)|\\/.test(styles.join()) ||
+    /<\?xml-stylesheet|data:image\/svg/i.test(new XMLSerializer().serializeToString(svg))
+  )
 }
 
 /** Shows the end of each animation. */
