@@ -10,9 +10,12 @@ export function useMessageFlood(url: string | undefined): boolean {
   useEffect(() => {
     if (url === undefined) return
     const { origin } = new URL(url)
-    // By origin, since a frame of the game's own may post them too. At once, or many more would be on their way.
+    // By origin, since a frame of the game's own may post them too. Those of a stopped game still arrive without a source
+    // while the next one starts.
+    const isFromGame = (message: MessageEvent) => message.origin === origin && message.source !== null
+    // At once, or many more would be on their way.
     const stop = () => flushSync(() => setFlooding(url))
-    return watchFlood(window, (message) => message.origin === origin, stop)
+    return watchFlood(window, isFromGame, stop)
   }, [url])
   return url !== undefined && flooding === url
 }

@@ -188,7 +188,8 @@ export class PluginPage {
       },
       onError: (message) =>
         this.#mayReportError() && reportPageError(this.projectWindow, this.panel, message),
-      onFlood: () => this.#stopFlood(),
+      // It answers no ping from now on, and so brings the dialog. What the person wrote in it can still be copied.
+      onFlood: () => reportPageError(this.projectWindow, this.panel, 'The page sends messages without end'),
     })
     const { plugin, version, id } = this.panel
     const opened = this.#takeOpening()
