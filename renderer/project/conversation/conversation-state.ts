@@ -53,6 +53,7 @@ export const INITIAL_CONVERSATION: ConversationState = {
 export type ConversationAction =
   | { type: 'initialized'; project: ProjectRecord; detail: ConversationView }
   | { type: 'conversation-loaded'; detail: ConversationView }
+  /** The answer to a change of the project. */
   | { type: 'project-updated'; project: ProjectRecord }
   | { type: 'publication-updated'; projectId: string; publication: PublicationRecord }
   | { type: 'game-renamed'; projectId: string; renamed: PageRename }
@@ -74,8 +75,11 @@ export const conversationStateReducer: ConversationStateReducer = (state, action
       return { ...loadConversation(state, action.detail), project: action.project }
     case 'conversation-loaded':
       return loadConversation(state, action.detail)
-    case 'project-updated':
-      return { ...state, project: action.project }
+    case 'project-updated': {
+      // Events tell of the preview, and one may have overtaken the answer.
+      const { preview } = state.project ?? action.project
+      return { ...state, project: { ...action.project, preview } }
+    }
     case 'publication-updated':
       return withPublication(state, action.projectId, () => action.publication)
     case 'game-renamed':

@@ -1,9 +1,8 @@
 import type { RuntimeEventData } from '#shared/core/event-data.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
-import { getConversation, listConversations } from '../../client/requests/conversations.ts'
+import { listConversations } from '../../client/requests/conversations.ts'
 import { listRunningCommands } from '../../client/requests/plugin-pages.ts'
-import { getProject } from '../../client/requests/projects.ts'
 import { getPublishState } from '../../client/requests/publishing.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
@@ -21,7 +20,6 @@ const MAX_PICKS = 6
 /** The side effects of events on the window, outside the conversation's state. */
 export class EventEffects {
   #window: ProjectWindow
-  #conversationId: string
   #stopped: AbortSignal
   #noticeLimits = new Map<string, () => boolean>()
   #savedTuning: string | undefined
@@ -29,9 +27,8 @@ export class EventEffects {
   #listReads = 0
   #commandReads = 0
 
-  constructor(projectWindow: ProjectWindow, conversationId: string, stopped: AbortSignal) {
+  constructor(projectWindow: ProjectWindow, stopped: AbortSignal) {
     this.#window = projectWindow
-    this.#conversationId = conversationId
     this.#stopped = stopped
   }
 
@@ -142,21 +139,14 @@ export class EventEffects {
     })
   }
 
-  #workspaceRestored({ conversationId, data: { version } }: RuntimeEvent<'workspace.restored'>) {
+  #workspaceRestored({ data: { version } }: RuntimeEvent<'workspace.restored'>) {
     const projectWindow = this.#window
     const { projectId } = projectWindow
     setWorkspaceVersion(projectId, version)
     projectWindow.set({ workspaceVersion: version })
     projectWindow.raiseWorkspaceRevision()
-    this.#read(getProject(projectId), (project) =>
-      projectWindow.dispatch({ type: 'project-updated', project }),
-    )
     this.#read(getUnfinishedCheckpoint(projectId), (unfinishedRestore) =>
       projectWindow.set({ unfinishedRestore }),
-    )
-    if (conversationId !== this.#conversationId) return
-    this.#read(getConversation(projectId, conversationId, true), (detail) =>
-      projectWindow.dispatch({ type: 'conversation-loaded', detail }),
     )
   }
 

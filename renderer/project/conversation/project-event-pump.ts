@@ -16,6 +16,8 @@ export class ProjectEventPump {
   #stopped = new AbortController()
   #deltas: DeltaBuffer
   #effects: EventEffects
+  /** What came since the conversation was last read again, until the answer is there. */
+  #sinceRead: RuntimeEvent[] | undefined
   #onGone: () => void
 
   /** `onGone` is called, in place of further events, when the service no longer knows the conversation. */
@@ -24,7 +26,7 @@ export class ProjectEventPump {
     this.#onGone = onGone
     this.#conversationId = detail.conversation.id
     this.#deltas = new DeltaBuffer((event) => projectWindow.dispatch({ type: 'runtime-event', event }))
-    this.#effects = new EventEffects(projectWindow, this.#conversationId, this.#stopped.signal)
+    this.#effects = new EventEffects(projectWindow, this.#stopped.signal)
     projectWindow.set({ tuning: undefined })
     const stop = watchProjectEvents(projectWindow.projectId, detail, {
       onEvent: (event) => this.#receive(event),
@@ -43,12 +45,31 @@ export class ProjectEventPump {
   }
 
   #receive(event: RuntimeEvent) {
+    this.#sinceRead?.push(event)
     if (event.type === 'item.agentMessage.delta' || event.type === 'item.reasoning.textDelta') {
       return this.#deltas.add(event)
     }
     this.#deltas.flush()
     this.#window.dispatch({ type: 'runtime-event', event })
     this.#effects.apply(event)
+    if (event.type === 'workspace.restored') void this.#readAgain()
+  }
+
+  /** Events may overtake the answers, which then lack what those told. So they are applied once more. */
+  async #readAgain() {
+    const projectWindow = this.#window
+    const events: RuntimeEvent[] = []
+    this.#sinceRead = events
+    const read = await loadConversation(projectWindow.projectId, this.#conversationId, true).catch(
+      () => undefined, // the next reset or restore reads again
+    )
+    if (this.#sinceRead !== events) return
+    this.#sinceRead = undefined
+    if (!read || this.#stopped.signal.aborted) return
+
+    this.#deltas.clear()
+    projectWindow.dispatch({ type: 'initialized', project: read.project, detail: read.detail })
+    for (const event of events) projectWindow.dispatch({ type: 'runtime-event', event })
   }
 
   /** Reloads everything after events were lost or the service restarted. */
@@ -67,6 +88,7 @@ export class ProjectEventPump {
     if (this.#stopped.signal.aborted) return detail
 
     this.#deltas.clear()
+    this.#sinceRead = undefined
     projectWindow.set({ workspaceVersion: getWorkspaceVersion(projectId) })
     void getUnfinishedCheckpoint(projectId).then(
       (unfinishedRestore) => this.#stopped.signal.aborted || projectWindow.set({ unfinishedRestore }),

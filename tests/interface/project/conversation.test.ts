@@ -215,6 +215,36 @@ test('a window hears of what changes while its conversation opens, and of conver
   await expect.poll(() => page.locator('.conversation-entry').count()).toBe(1)
 })
 
+test('what happens while the window reads again after an undo is there afterwards', async () => {
+  const { page, prompt, model, project, ask } = await openProjectWindow(app)
+  const say = async (text: string) => {
+    await prompt.fill(text)
+    await prompt.press('Enter')
+  }
+  model.reply(game('Lighthouse'), { text: 'It shines.' })
+  await say('Make a lighthouse')
+  await lastTurn(page).getByText('It shines.').waitFor()
+
+  const later = Promise.withResolvers<void>()
+  await page.route(/\/conversations\/[\w-]+\?reset=1/, async (route) => {
+    const { pathname } = new URL(route.request().url())
+    const json = await ask(pathname.replace('/api', ''))
+    await later.promise
+    await route.fulfill({ json })
+  })
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByText('1 file was put back.').waitFor()
+  model.reply({ text: 'As you like.' })
+  await say('Leave it dark')
+  await lastTurn(page).getByText('As you like.').waitFor()
+
+  const read = page.waitForResponse((response) => response.url().endsWith(`/projects/${project.id}`))
+  later.resolve()
+  await (await read).finished()
+  await page.evaluate('new Promise((resolve) => setTimeout(resolve))')
+  expect(await page.locator('.user-message').allInnerTexts()).toEqual(['Make a lighthouse', 'Leave it dark'])
+})
+
 test('older turns come in above without moving what is read', async () => {
   const service = await startLongConversation()
   onTestFinished(() => service[Symbol.asyncDispose]())
