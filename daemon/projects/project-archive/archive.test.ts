@@ -134,11 +134,22 @@ test('an export ends when its client goes', async () => {
   await expect.poll(() => readdir(temporary)).toEqual([])
 })
 
-test('an export is refused when its files change meanwhile', async () => {
+test('an export is refused when its files change meanwhile, but for those whose turn is yet to come', async () => {
   const { url, answer, agent, file, temporary } = await startExport()
   await truncate(file, 1)
   const known = { code: 'file_changed', values: { path: 'large.txt' } }
   expect(await (await answer).json()).toMatchObject(known)
+
+  const log = join(file, '../server.log')
+  await writeFile(log, '')
+  await truncate(file, 3e8)
+  const packing = fetch(url, { method: 'POST' })
+  await expect.poll(() => readdir(temporary, { recursive: true })).toHaveLength(2)
+  await writeFile(log, 'A player joined')
+  const whole = await packing
+  expect(whole.status).toBe(200)
+  await whole.bytes()
+
   agent.hasChanged = true
   const half = await fetch(url, { method: 'POST' })
   expect(await half.json()).toMatchObject({ code: 'agent_changed_files' })

@@ -29,15 +29,16 @@ function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRe
   paths.push(...extraFiles)
   if (paths.length + 1 > limits.maxEntries) throw new TooLarge()
 
-  let total = Buffer.byteLength(settings)
-  const files = paths.map((path) => {
+  const statusOf = (path: string) => {
     const status = lstatSync(join(workspace, path), { throwIfNoEntry: false })
     if (!status) throw changedFile(path)
-    const { size, mode } = status
-    total += size
+    return status
+  }
+  let total = Buffer.byteLength(settings)
+  for (const path of paths) {
+    total += statusOf(path).size
     if (total > limits.maxBytes) throw new TooLarge()
-    return { path, size, mode }
-  })
+  }
 
   const output = openSync(archive, 'wx', 0o600)
   try {
@@ -46,8 +47,10 @@ function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRe
       if (isStopped(stop)) throw new Stopped()
     })
     zip.addText({ path: PROJECT_SETTINGS_FILE, mode: SETTINGS_FILE_MODE, compress: true }, settings)
-    for (const { path, size, mode } of files)
+    for (const path of paths) {
+      const { size, mode } = statusOf(path) // again, since the game may have written its log meanwhile
       zip.addFile({ path, mode, compress: compressArchiveFile(path) }, join(workspace, path), size)
+    }
     zip.end()
   } finally {
     closeSync(output)
