@@ -88,8 +88,7 @@ export class EventEffects {
         return projectWindow.set({ publishing: true })
       case 'publish.completed':
       case 'publish.error':
-        // The window that publishes has its dialog. Another one, or this one after a reload, has no other word of it.
-        if (event.type === 'publish.completed' && !projectWindow.state.publishesHere)
+        if (event.type === 'publish.completed' && !this.#tellsOfPublication())
           projectWindow.host.toast({ title: t('workspace.published'), tone: 'success' })
         this.#publishEnds++
         return projectWindow.set({ publishing: false })
@@ -126,6 +125,15 @@ export class EventEffects {
     this.#read(listRunningCommands(projectWindow.projectId), (runningCommands) => {
       if (read === this.#commandReads) projectWindow.set({ runningCommands })
     })
+  }
+
+  /**
+   * The window that publishes has its dialog, and may have had the answer before this event. Another one, or this one
+   * after a reload, has no other word of it.
+   */
+  #tellsOfPublication() {
+    const { publishesHere, publishDialog } = this.#window.state
+    return publishesHere || publishDialog === 'success'
   }
 
   #showNotice({ plugin, message, tone }: RuntimeEventData['plugin.notice']) {
