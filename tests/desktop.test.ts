@@ -7,7 +7,7 @@ import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from 'vitest'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
 import { closeServer, createPageServer, listen } from '../daemon/core/http/loopback.ts'
-import { startApplication, startDisplay, type Display } from './support/desktop.ts'
+import { startApplication, startDisplay, takeInterfacePort, type Display } from './support/desktop.ts'
 import './support/vitest/interface-server.ts'
 import { isProcessRunning } from './support/processes.ts'
 import { startScriptedModelServer } from './support/scripted-model-server.ts'
@@ -101,6 +101,7 @@ test('a turn that ends in the background notifies once, and the chat goes on aft
   const model = await startScriptedModelServer({ aside: 'Leap' })
   onTestFinished(() => model.close())
   const folder = await temporaryFolder()
+  const strangersRequests = await takeInterfacePort(folder)
   await using app = await startApplication(folder, display)
   const page = await app.window()
   await ask(page, 'PUT', '/settings/onboarding', { status: 'skipped', step: 'welcome' })
@@ -121,6 +122,7 @@ test('a turn that ends in the background notifies once, and the chat goes on aft
   away.resolve()
   const shown = () => withNotifications(page, 'this.map(({ title, body }) => [title, body])')
   await eventually(shown).toEqual([['Leap', 'The agent has finished']])
+  expect(strangersRequests).toEqual([])
   await withNotifications(page, `this[0].dispatchEvent(new Event('click'))`)
   await page.locator('.turn').getByText('It jumps.').waitFor()
   await eventually(() => page.evaluate('document.hasFocus()')).toBe(true)

@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core'
 import { expect, inject, onTestFinished, test } from 'vitest'
 import type { DesktopBridge } from '#shared/desktop/bridge.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { startApplication, startDisplay } from '../support/desktop.ts'
+import { startApplication, startDisplay, takeInterfacePort } from '../support/desktop.ts'
 import '../support/vitest/interface-server.ts'
 import { probeVideo } from '../support/media/sample-media.ts'
 import {
@@ -146,6 +146,7 @@ test('the person watches the agent play, then plays and records in a window', as
   const dataDirectory = await temporaryFolder()
   await fetch(inject('interfaceUrl'))
   using display = await startDisplay()
+  await takeInterfacePort(dataDirectory)
   await using application = await startApplication(dataDirectory, display)
   const page = await application.window()
   const { daemonUrl, token } = await page.evaluate(() => brivaltoDesktop.runtime)
@@ -159,6 +160,9 @@ test('the person watches the agent play, then plays and records in a window', as
   const nextWindow = async (open: () => Promise<unknown>): Promise<Page> =>
     (await Promise.all([page.context().waitForEvent('page'), open()]))[0]
   const watchState = () => expect.poll(() => page.evaluate(() => brivaltoDesktop.agentPlaytests.state()))
+
+  const [, , film] = await turn([play('open'), play('recordStart'), play('recordStop')])
+  expect(film).toContain('Saved the recording to the project: ')
 
   await turn([play('open')], new Promise(() => {}))
   const first = await nextWindow(() => page.getByRole('button', { name: 'Agent playing' }).click())

@@ -8,7 +8,7 @@ import { promisify } from 'node:util'
 import { chromium } from 'playwright-core'
 import { onTestFinished, TestRunner } from 'vitest'
 import { ifMissing } from '../../daemon/core/files/if-missing.ts'
-import { availablePort } from '../../daemon/core/http/loopback.ts'
+import { availablePort, closeServer, createPageServer, listen } from '../../daemon/core/http/loopback.ts'
 import { findBrowser } from '../../desktop/platform/chromium/find-program.ts'
 import { isolatedEnvironment } from './service-environment.ts'
 
@@ -100,6 +100,20 @@ export async function startApplication(
   }
   endWithTest(() => application[Symbol.asyncDispose]())
   return application
+}
+
+/** Starts another program on the port of the application's interface. Resolves to the requests that reach it. */
+export async function takeInterfacePort(dataDirectory: string) {
+  const requests: string[] = []
+  const stranger = createPageServer(({ url }, response) => {
+    requests.push(url!)
+    response.end('Not Brivalto')
+  })
+  onTestFinished(() => closeServer(stranger))
+  const { port } = new URL(await listen(stranger, 0))
+  await mkdir(join(dataDirectory, 'shell'), { recursive: true })
+  await writeFile(join(dataDirectory, 'shell', 'interface-port'), port)
+  return requests
 }
 
 /** A test that times out never disposes of what it started, which would go on and slow down all later ones. */

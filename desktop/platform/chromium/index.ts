@@ -70,8 +70,12 @@ export function createChromiumPlatform(environment: Application['environment']):
     },
     async serveInterface(runtime) {
       host = await startLastingWebHost({ folder: join(root, 'dist', 'renderer'), runtime }, userData)
-      const origin = windows ? host.lastingOrigin : host.origin
-      const pageUrl = (fileName: string) => `${origin}/${fileName === 'index.html' ? '' : fileName}`
+      const { origin: servedAt, lastingOrigin } = host
+      const origin = windows ? lastingOrigin : servedAt
+      const pageUrl = (fileName: string) => {
+        if (fileName === 'game-recorder.html') return `${servedAt}/${fileName}` // also opens in the hidden browser
+        return `${origin}/${fileName === 'index.html' ? '' : fileName}`
+      }
       return { pageUrl, origin, frameAncestor: origin, isDevelopment: false, built: buildInterface(root) }
     },
     async showInTab(reason = hasDisplay ? NO_BROWSER : undefined) {
@@ -98,7 +102,10 @@ export function createChromiumPlatform(environment: Application['environment']):
 /** Lets a window find the interface at the origin that its drafts and preferences belong to, also on another port. */
 function interfaceAddress({ origin, lastingOrigin }: Partial<LastingWebHost> = {}) {
   if (!origin || !lastingOrigin || origin === lastingOrigin) return []
-  return [`--host-resolver-rules=MAP ${new URL(lastingOrigin).host} ${new URL(origin).host}`]
+  const [usual, current] = [new URL(lastingOrigin), new URL(origin)]
+  // Notifications come from a page of the other name.
+  const rules = [usual.host, `localhost:${usual.port}`].map((host) => `MAP ${host} ${current.host}`)
+  return [`--host-resolver-rules=${rules.join(', ')}`]
 }
 
 async function buildInterface(root: string) {
