@@ -38,7 +38,7 @@ export function endRetry(
   const item = turn.items.get(turn.retryItemId ?? '')
   turn.retryItemId = undefined
   if (item?.type !== 'retry') return
-  if (success) {
+  if (success || turn.status === 'cancelling') {
     items.completeItem(turn, { ...item, status: 'completed' })
     turn.items.delete(item.id)
     return

@@ -235,6 +235,14 @@ test('a retry that recovers leaves no trace', () => {
   expect([...turn.items.values()]).toMatchObject([{ status: 'failed', error: { message: 'gone' } }])
 })
 
+test('Stop in the pause before a retry is no failure', () => {
+  const { report, turn } = runningTurn()
+  report({ type: 'auto_retry_start', errorMessage: '503: busy' })
+  turn.status = 'cancelling'
+  report({ type: 'auto_retry_end', success: false, finalError: 'Retry cancelled' })
+  expect(turn.items.size).toBe(0)
+})
+
 test.each([
   { attempts: ['Once upon', 'Once upon a time', 'Once'], end: 'error', stands: ['Once upon a time'] },
   { attempts: ['Once upon', '', ''], end: 'error', stands: ['Once upon'] },
