@@ -32,6 +32,7 @@ test('a service ends with its parent, though nobody reads its last words', async
     import { createHttpServer } from '${new URL('../http/http-server.ts', import.meta.url).href}'
     import { stopWhenParentLeaves } from '${new URL('process-lifecycle.ts', import.meta.url).href}'
     const { log } = createHttpServer({ logger: true })
+    process.once('exit', () => (process.exitCode = 3)) // as MCP servers are ended
     stopWhenParentLeaves(() => {
       for (const words of ['The', 'last', 'words']) log.warn(words)
       process.exit()
@@ -44,5 +45,5 @@ test('a service ends with its parent, though nobody reads its last words', async
   await once(service, 'message')
   service.stdout!.destroy()
   service.disconnect()
-  expect(await once(service, 'exit')).toEqual([0, null])
+  expect(await once(service, 'exit')).toEqual([3, null])
 })

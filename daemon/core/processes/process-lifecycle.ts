@@ -41,9 +41,10 @@ export function stopWhenParentLeaves(
   { expected = false, deadlineMs = SHUTDOWN_DEADLINE }: { expected?: boolean; deadlineMs?: number } = {},
 ) {
   const leave = () => {
-    // On exit the logger writes its last lines, and never stops trying, since the parent was their reader.
-    // The other listener gives back the lock of the data folder, which the process's end does too.
-    process.removeAllListeners('exit')
+    // On exit the logger writes its last lines, and never stops trying, since the parent was their reader. Only its
+    // listener isn't added with `once`: those that end MCP servers and give back locks stay.
+    for (const listener of process.rawListeners('exit'))
+      if (!('listener' in listener)) process.off('exit', listener as () => void)
     setTimeout(() => process.exit(1), deadlineMs).unref()
     shutdown()
   }
