@@ -13,6 +13,7 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
   plugins.start()
   await core.questionnaireSettings.get()
   await core.networkSettings.load()
+  await models.migrateProviderIds().catch(warn('Could not migrate Azure provider settings'))
   await core.onboarding.load().catch(warn('Could not load onboarding state'))
   await Promise.all([
     projects.manager.load((path, err, message) => log.warn({ err, path }, message)),

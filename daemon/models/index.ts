@@ -7,6 +7,7 @@ import type { KeyProtection } from '../core/settings/key-protection.ts'
 import type { OnboardingStore } from '../core/settings/onboarding-store.ts'
 import type { SettingsWrites } from '../core/settings/settings-writes.ts'
 import { AgentSettings } from './agent-settings.ts'
+import { migrateAzureProviderId } from './azure-provider-migration.ts'
 import { ModelAuthManager } from './model-auth.ts'
 import { ModelChoices, type CodingAgents } from './model-choices.ts'
 import { modelRoutes } from './model-routes.ts'
@@ -195,6 +196,9 @@ export function createModelServices(needs: Needs) {
       await getModelRuntime()
       return pluginProviders.iconFile(provider)
     },
+
+    /** Must run before any model is looked up. */
+    migrateProviderIds: () => migrateAzureProviderId(agentDirectory, dataDirectory),
 
     /** A damaged file is logged and left as it is: it must not keep the projects from opening. */
     async load(warn: (error: unknown, message: string) => void) {
