@@ -2,8 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { AuthEvent, AuthPrompt } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { errorMessage } from '#shared/core/error-message.ts'
-import { knownError } from '#shared/core/known-errors.ts'
-import { withCode } from '#shared/core/known-errors.ts'
+import { knownError, withCode } from '#shared/core/known-errors.ts'
 import type {
   ModelAuthEvent,
   SignInEnd,

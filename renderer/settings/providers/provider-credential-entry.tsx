@@ -209,7 +209,6 @@ function PromptField({ prompt, label, placeholder, value, onChange }: PromptFiel
   )
 }
 
-/** Plain questions for a key are asked in our own words, in the person's language. */
 /** The ways to sign in that the agent framework offers, by its ids. */
 const SIGN_IN_WAYS: Record<string, () => string> = {
   browser: () => t('providers.signInWays.browser'),
@@ -218,6 +217,7 @@ const SIGN_IN_WAYS: Record<string, () => string> = {
   'device-code': () => t('providers.signInWays.device'),
 }
 
+/** Plain questions for a key are asked in our own words, in the person's language. */
 function promptTexts(
   provider: ProviderSummary,
   method: SignInMethod,
