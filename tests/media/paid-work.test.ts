@@ -125,6 +125,29 @@ test('a film that is stopped right after its order is taken up when it is genera
   expect(vendor.paid()).toHaveLength(1)
 })
 
+test('a film that goes on after a restart can be stopped and taken up', async () => {
+  const { vendor, service, project, start, ended, generate, restart } = await startBoard()
+  const asked = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  vendor.answer(
+    STATUS,
+    ...asked.map(
+      ({ resolve }) =>
+        () =>
+          resolve(),
+    ),
+  )
+  const { id: jobId } = await start('film')
+  await asked[0]!.promise
+  await service.stop()
+  const restarted = await restart()
+  await asked[1]!.promise
+  const params = { projectId: project.id, jobId }
+  await restarted.call('POST /projects/:projectId/canvas/jobs/:jobId/cancel', { params })
+  expect((await ended(restarted)).status).toBe('cancelled')
+  expect((await generate('film', restarted)).status).toBe('succeeded')
+  expect(vendor.paid()).toHaveLength(1)
+})
+
 test('an order whose answer is lost is said to have perhaps arrived', async () => {
   const { vendor, generate } = await startBoard()
   vendor.answer('POST /v1/images/generations', brokenOff)

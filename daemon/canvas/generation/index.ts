@@ -32,7 +32,7 @@ export interface JobMigrations {
 }
 
 export interface CanvasGenerationNeeds extends Omit<RunNeeds, 'resume'>, MediaRunNeeds {
-  projects: Pick<ProjectManager, 'addMedia' | 'touch'>
+  projects: Pick<ProjectManager, 'get' | 'addMedia' | 'touch'>
   plugins: CanvasPluginRunner | undefined
   mediaMigrations: JobMigrations
 }
@@ -51,8 +51,9 @@ export class CanvasGeneration implements GenerationCanvas {
 
   /** Goes on with the paid generations that the end of an earlier process cut off, whether or not their project opens. */
   async resume(): Promise<void> {
-    const { tools, warn } = this.#needs
-    for (const projectId of new Set((await tools.orders()).map((order) => order.projectId)))
+    const { projects, tools, warn } = this.#needs
+    const ordering = new Set((await tools.orders()).map((order) => order.projectId))
+    for (const projectId of [...ordering].filter((id) => projects.get(id)))
       await this.#runs
         .withHistory(projectId, () => {})
         .catch((error: unknown) => warn("Could not go on with a project's generations", error))
@@ -167,6 +168,9 @@ export class CanvasGeneration implements GenerationCanvas {
     for (const [chain, projectId] of this.#chains) if (projectId === project.id) chain.abort()
     await this.#runs.cancelProject(project)
     await this.#runs.waitForProject(project.id)
+    await this.#needs.tools
+      .endOrders(project.id)
+      .catch((error: unknown) => this.#needs.warn("Could not remove a project's orders", error))
   }
 
   isProjectBusy(projectId: string): boolean {

@@ -37,6 +37,7 @@ export interface MediaRunNeeds {
     | 'removeRun'
     | 'order'
     | 'endOrder'
+    | 'endOrders'
   >
 }
 

@@ -65,6 +65,8 @@ export class CanvasRuns {
   #live = new Map<string, LiveRun>()
   /** The runs and chains of each project that have not settled. */
   #executions = new Map<string, Set<Promise<void>>>()
+  /** After a "Stop" an order may still wait for its task's number. Only the service's end waits for that. */
+  #generating = new Set<Promise<void>>()
   #isClosed = false
 
   constructor(needs: RunNeeds) {
@@ -162,6 +164,7 @@ export class CanvasRuns {
     this.#isClosed = true
     for (const { controller } of this.#live.values()) controller.abort(new GenerationShutdown())
     await Promise.all([...this.#executions.keys()].map((projectId) => this.waitForProject(projectId)))
+    await Promise.all(this.#generating)
   }
 
   #goingRun(history: JobHistory, node: NodeAddress, reuse: boolean | undefined): StartedJob | undefined {
@@ -224,7 +227,11 @@ export class CanvasRuns {
   async #execute({ project, history, node }: Place, job: RunningJob, run: OrderedRun, signal: AbortSignal) {
     const { store, writes, warn } = this.#needs
     signal.throwIfAborted()
-    const saveOutput = await run.generate(job.recoveryId, signal)
+    const generating = run.generate(job.recoveryId, signal)
+    const settled = generating.then(noop, noop).finally(() => this.#generating.delete(settled))
+    this.#generating.add(settled)
+    // An order leaves the project alone until its save, so a "Stop" frees that at once.
+    const saveOutput = await (run.isKept ? untilStopped(generating, signal) : generating)
 
     const save = async () => {
       signal.throwIfAborted()
@@ -276,6 +283,17 @@ interface Place {
   node: NodeAddress
 }
 
+function noop() {}
+
+/** A "Stop" ends the wait at once, a shutdown only with the work. */
+function untilStopped<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  const stop = new AbortController()
+  signal.addEventListener('abort', () => {
+    if (!(signal.reason instanceof GenerationShutdown)) stop.abort(signal.reason)
+  })
+  return untilAborted(work, stop.signal)
+}
+
 function failureOf(reason: unknown): Pick<MediaJob, 'error' | 'errorCode' | 'known'> {
   return definedOnly({
     error: errorMessage(reason),
@@ -307,11 +325,13 @@ async function currentOutput(
   return { ...publicJob(job), reused: 'output' }
 }
 
-/** The id of the node's last run, when that left something paid which the same request takes up. */
+/** The id of an earlier run that left something paid which the same request takes up. */
 async function keptOrder(history: JobHistory, node: NodeAddress, run: NodeRun): Promise<string | undefined> {
-  const { recoveryId, inputRevision } = history.ofNode(node)[0] ?? {}
-  if (recoveryId === undefined || inputRevision !== run.job.inputRevision) return undefined
-  return (await run.isKept?.(recoveryId)) ? recoveryId : undefined
+  for (const { recoveryId, inputRevision } of history.ofNode(node)) {
+    if (recoveryId === undefined || inputRevision !== run.job.inputRevision) continue
+    if (await run.isKept?.(recoveryId)) return recoveryId
+  }
+  return undefined
 }
 
 async function showOnBoard(workspace: string, { boardId, nodeId }: NodeAddress, output: SavedOutput) {

@@ -108,8 +108,11 @@ export class ToolRunner {
     this.#orders = new OrderStore(join(this.#folder, 'orders'))
   }
 
-  load(): Promise<void> {
-    return this.#runs.load()
+  async load(): Promise<void> {
+    await this.#runs.load()
+    await this.#orders
+      .sweep()
+      .catch((err: unknown) => this.#needs.log.warn({ err }, 'Could not remove old orders'))
   }
 
   /** Prepares and runs a request under a new recovery id. */
@@ -156,13 +159,15 @@ export class ToolRunner {
           }),
       })
     } catch (error) {
-      // A second "Stop" gives the task up: it may hang.
-      const isLeftBehind = signal?.aborted && !stored && runsOn(toolId, prepared)
       if (error instanceof UnstoredResultError && !(await this.#hasTask(order, recoveryId)))
         this.#unstored.set(recoveryId, { order, content: error.content })
       else if (isUnfetched(error) && !stored?.isUnfetched && (await this.#hasTask(order, recoveryId)))
         await this.#orders.write(recoveryId, { ...order, isUnfetched: true })
-      else if (!isLeftBehind && !goesOn(error, signal)) await this.#orders.remove(recoveryId)
+      else if (!goesOn(error, signal)) {
+        const isLeftBehind = signal?.aborted && !stored?.isStopped && runsOn(toolId, prepared)
+        if (isLeftBehind) await this.#orders.write(recoveryId, { ...order, isStopped: true })
+        else await this.#orders.remove(recoveryId)
+      }
       throw error
     }
   }
@@ -184,6 +189,11 @@ export class ToolRunner {
     const order = await this.#orders.read(recoveryId)
     if (!order?.run?.missing || order.isCompletion) return this.#orders.remove(recoveryId)
     return this.#orders.write(recoveryId, { ...order, run: undefined, isCompletion: true })
+  }
+
+  /** For a project that is removed. */
+  endOrders(projectId: string): Promise<void> {
+    return this.#orders.removeOf(projectId)
   }
 
   /** The input with the model and options that generation would choose, before plugins change anything. */

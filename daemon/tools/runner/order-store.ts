@@ -1,6 +1,6 @@
 import { constants } from 'node:fs'
-import { copyFile, mkdir, readdir, readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { copyFile, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { join, parse } from 'node:path'
 import Type from 'typebox'
 import { TOOL_IDS, type ToolId } from '#shared/core/contracts.ts'
 import { jsonCheck } from '#shared/core/json-check.ts'
@@ -27,7 +27,12 @@ export interface Order {
   isCompletion?: true
   /** It failed with its task at the vendor, such as with a key that was withdrawn. It is tried once more, then given up. */
   isUnfetched?: true
+  /** The person stopped it while its vendor went on. A second "Stop" gives it up: it may hang. */
+  isStopped?: true
 }
+
+/** No vendor keeps a result for that long. */
+const MAX_AGE_MS = 30 * 24 * 60 * 60_000
 
 const checkOrder = jsonCheck(
   Type.Object({
@@ -58,9 +63,21 @@ export class OrderStore {
   }
 
   async all(): Promise<Order[]> {
-    const names = await readdir(this.#folder).catch(ifMissing([]))
-    const ids = names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -5))
-    return (await Promise.all(ids.map((id) => this.read(id)))).filter((order) => order !== undefined)
+    return (await this.#entries()).map(([, order]) => order)
+  }
+
+  async removeOf(projectId: string): Promise<void> {
+    for (const [id, order] of await this.#entries()) if (order.projectId === projectId) await this.remove(id)
+  }
+
+  /** Removes orders that nobody has taken up. One whose result is here still waits for its project. */
+  async sweep(): Promise<void> {
+    for (const name of await readdir(this.#folder).catch(ifMissing([]))) {
+      const path = join(this.#folder, name)
+      if ((await stat(path)).mtimeMs > Date.now() - MAX_AGE_MS) continue
+      const waitsForProject = name.endsWith('.json') && (await this.read(parse(name).name))?.run
+      if (!waitsForProject) await rm(path, { recursive: true })
+    }
   }
 
   /**
@@ -90,6 +107,13 @@ export class OrderStore {
   async remove(recoveryId: string): Promise<void> {
     await rm(this.#path(recoveryId), { force: true })
     await rm(this.#inputFolder(recoveryId), { recursive: true, force: true })
+  }
+
+  async #entries() {
+    const names = await readdir(this.#folder).catch(ifMissing([]))
+    const ids = names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -5))
+    const entries = await Promise.all(ids.map(async (id) => [id, await this.read(id)] as const))
+    return entries.filter((entry): entry is [string, Order] => entry[1] !== undefined)
   }
 
   #path(recoveryId: string) {

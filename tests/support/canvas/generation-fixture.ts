@@ -128,6 +128,7 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
 
   return {
     ...canvas,
+    dataDirectory,
     images,
     videos,
     models3D,
