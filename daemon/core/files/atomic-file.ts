@@ -48,6 +48,11 @@ export function replaceFile(temporary: string, destination: string): Promise<voi
   )
 }
 
+/** Whether a name is that of a file which an atomic write has yet to put in place. */
+export function isHalfWritten(name: string): boolean {
+  return TEMPORARY_NAME.test(name)
+}
+
 /** A unique temporary path beside a file, for its replacement or its backup. */
 export function pathBeside(path: string, ending: string): string {
   return join(dirname(path), `${basename(path).slice(0, KEPT_NAME_LENGTH)}.${randomUUID()}.${ending}`)
@@ -57,7 +62,7 @@ export function pathBeside(path: string, ending: string): string {
 export async function removeCutOffWrites(folder: string, patterns: string[]): Promise<void> {
   for await (const name of glob(patterns, { cwd: folder })) {
     const path = join(folder, name)
-    const status = TEMPORARY_NAME.test(name) ? await stat(path).catch(ifMissing(undefined)) : undefined
+    const status = isHalfWritten(name) ? await stat(path).catch(ifMissing(undefined)) : undefined
     if (status && status.mtimeMs < performance.timeOrigin) await rm(path, { force: true })
   }
 }

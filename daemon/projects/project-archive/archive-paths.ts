@@ -12,6 +12,7 @@ import {
   PROJECT_SKILLS_FOLDER,
   SKILL_STAGING_PREFIX,
 } from '#shared/projects/project-layout.ts'
+import { isHalfWritten } from '../../core/files/atomic-file.ts'
 
 /** Compared in lower case, at any depth. */
 const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
@@ -25,6 +26,7 @@ const SKIPPED_ON_IMPORT_AT_ROOT = new Set([
 /** Whether a workspace path stays out of archives: what can be made again, belongs to this computer, or is secret. */
 export function excludedFromProjectArchive(path: string): boolean {
   return (
+    isHalfWritten(path) ||
     path.startsWith(`${PROJECT_SKILLS_FOLDER}/${SKILL_STAGING_PREFIX}`) ||
     matchesPath(path, EXCLUDED_AT_ROOT, { environmentFiles: true })
   )
