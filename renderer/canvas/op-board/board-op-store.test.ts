@@ -129,6 +129,7 @@ test('a refused batch is dropped and fails the flush; the next one is still sent
 test.each([
   { landed: false, failure: new Error('Timed out.'), sends: 2 },
   { landed: false, failure: new ApiError('Restarting.', 503), sends: 2 },
+  { landed: false, failure: new ApiError('"Dig" is running.', 409, { code: 'plugin_working' }), sends: 2 },
   { landed: true, failure: new Error('Timed out.'), sends: 1 },
 ])(
   'an unanswered batch is kept and applied once ($failure.message, landed: $landed)',

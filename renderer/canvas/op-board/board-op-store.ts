@@ -342,5 +342,6 @@ export class BoardOpStore {
 
 /** The service has judged the request, so sending it again would change nothing. */
 function isRefusal(error: unknown): error is ApiError {
-  return error instanceof ApiError && error.status < 500 && error.status !== 408 && error.status !== 429
+  if (!(error instanceof ApiError) || error.code === 'plugin_working') return false
+  return error.status < 500 && error.status !== 408 && error.status !== 429
 }
