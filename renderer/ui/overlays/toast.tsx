@@ -22,10 +22,11 @@ export function useToast(): ShowToast {
 export function ToastProvider({ children }: { children: ReactNode }) {
   const [toasts, setToasts] = useState<(ToastMessage & { id: number })[]>([])
   const lastId = useRef(0)
+  const close = (id: number) => setToasts((shown) => shown.filter((toast) => toast.id !== id))
   const show = useCallback((message: ToastMessage) => {
     const id = ++lastId.current
     setToasts((shown) => [...shown.slice(1 - MAX_TOASTS), { ...message, id }])
-    setTimeout(() => setToasts((shown) => shown.filter((toast) => toast.id !== id)), TOAST_TIME)
+    setTimeout(() => close(id), TOAST_TIME)
   }, [])
   return (
     <ToastContext value={show}>
@@ -38,7 +39,14 @@ export function ToastProvider({ children }: { children: ReactNode }) {
                 <strong>{title}</strong>
                 {description && <span>{description}</span>}
                 {action && (
-                  <button type="button" className="ui-toast-action" onClick={action.onClick}>
+                  <button
+                    type="button"
+                    className="ui-toast-action"
+                    onClick={() => {
+                      close(id)
+                      action.onClick()
+                    }}
+                  >
                     {action.label}
                   </button>
                 )}
