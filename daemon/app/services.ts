@@ -229,7 +229,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     pluginUiDirectory: options.pluginUiDirectory,
   })
 
-  const multiplayer = createMultiplayerServices({ log, projects: projects.manager })
+  const multiplayer = createMultiplayerServices({ log, dataDirectory, projects: projects.manager })
   const { restoreLocalMultiplayer } = multiplayer
 
   const preview = createPreviewServices({

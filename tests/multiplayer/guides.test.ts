@@ -15,7 +15,12 @@ const open = sharedBrowser()
 async function newGame(files: Record<string, string>) {
   const workspacePath = await temporaryFolder()
   await writeFiles(workspacePath, files)
-  const services = createMultiplayerServices({ log: { debug() {} }, projects: new Map(), port: 0 })
+  const services = createMultiplayerServices({
+    log: { debug() {} },
+    dataDirectory: await temporaryFolder(),
+    projects: new Map(),
+    port: 0,
+  })
   onTestFinished(() => services.close())
   return { root: workspacePath, ...services.forTools({ id: 'game', type: 'web-game', workspacePath }) }
 }

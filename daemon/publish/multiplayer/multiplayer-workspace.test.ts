@@ -11,9 +11,13 @@ import { runWorkspaceRulesTests } from './rules-tests.ts'
 
 const MANIFEST = 'public/manifest.json'
 
-function startServices(projectIds = ['p1']) {
-  const projects = new Map(projectIds.map((id) => [id, {}]))
-  const services = createMultiplayerServices({ log: { debug() {} }, projects, port: 0 })
+async function startServices(projectIds = ['p1'], dataDirectory?: string) {
+  const services = createMultiplayerServices({
+    log: { debug() {} },
+    dataDirectory: dataDirectory ?? (await temporaryFolder()),
+    projects: new Map(projectIds.map((id) => [id, {}])),
+    port: 0,
+  })
   onTestFinished(() => services.close())
   return services
 }
@@ -23,7 +27,7 @@ async function setUp(files: Record<string, string> = {}) {
   const root = join(workspacePath, 'game')
   await writeFiles(root, { 'index.html': '', ...files })
   const project = { id: 'p1', type: 'web-game', workspacePath, startupDirectory: 'game' } as const
-  const { gameSdk, multiplayer } = startServices().forTools(project)
+  const { gameSdk, multiplayer } = (await startServices()).forTools(project)
   const services = await gameSdk.localServices()
   const read = (path: string) => readFile(join(root, path), 'utf8')
   return {
@@ -89,7 +93,7 @@ test('after a restart the local addresses move, and all else in the files stays'
   const own = { name: 'Mine', version: 7, account: { issuer: 'https://accounts.example' } }
   const { project, root, json, setUpRooms } = await setUp({ [MANIFEST]: JSON.stringify(own) })
   const deployment = await setUpRooms()
-  const next = startServices()
+  const next = await startServices()
   await next.restoreLocalMultiplayer({ ...project, type: 'plugin' })
   expect(await json('multiplayer.json')).toEqual({ multiplayer: deployment })
 
@@ -105,7 +109,7 @@ test('after a restart the local addresses move, and all else in the files stays'
 
   const edited = { multiplayer: { ...multiplayer, maxClients: 3 }, cloud: { ...cloud, gameId: 'own' } }
   await writeFiles(root, { [MANIFEST]: JSON.stringify(edited) })
-  const third = startServices()
+  const third = await startServices()
   await third.restoreLocalMultiplayer(project)
   const moved = { serverUrl: `${await third.localMultiplayer.ensureService()}/`, gameId: 'own' }
   expect(await json(MANIFEST)).toEqual({ ...edited, cloud: moved })
@@ -114,7 +118,7 @@ test('after a restart the local addresses move, and all else in the files stays'
 test('a copied game gets rooms, saves and leaderboards of its own', async () => {
   const { project, services, json, setUpRooms } = await setUp()
   const deployment = await setUpRooms()
-  const here = startServices()
+  const here = await startServices()
   await here.restoreLocalMultiplayer({ ...project, id: 'copy' })
   const serverUrl = await here.localMultiplayer.ensureService()
   const multiplayer = { ...deployment, gameId: 'copy', serverUrl }
@@ -136,14 +140,17 @@ test('a copied game gets rooms, saves and leaderboards of its own', async () => 
   expect(await withoutRooms.json(MANIFEST)).toMatchObject({ cloud })
 })
 
-test('a game that came through git keeps its id, but for a second copy of it', async () => {
+test('a game that came through git keeps its id, but for a second copy of it, also after a restart', async () => {
   const { project, json, setUpRooms } = await setUp()
   await setUpRooms()
-  const here = startServices(['clone', 'second'])
+  const dataDirectory = await temporaryFolder()
   const gameIds = async (id: string) => {
+    const here = await startServices(['clone', 'second'], dataDirectory)
     await here.restoreLocalMultiplayer({ ...project, id })
-    const { multiplayer, cloud } = await json(MANIFEST)
-    return [multiplayer, cloud, (await json('multiplayer.json')).multiplayer].map(
+    const { gameSdk, multiplayer } = here.forTools({ ...project, id })
+    await multiplayer.write(await multiplayer.configure('gomoku', {}), await gameSdk.localServices())
+    const { multiplayer: rooms, cloud } = await json(MANIFEST)
+    return [rooms, cloud, (await json('multiplayer.json')).multiplayer].map(
       (entry) => (entry as { gameId: string }).gameId,
     )
   }
@@ -173,7 +180,7 @@ test.each(['public', MANIFEST, 'src', 'src/brivalto/client.js', 'multiplayer.jso
     await mkdir(dirname(join(root, path)), { recursive: true })
     await symlink(path.includes('.') ? join(outside, 'manifest.json') : outside, join(root, path))
     await expect(setUpRooms()).rejects.toThrow('not a link')
-    await startServices().restoreLocalMultiplayer(project)
+    await (await startServices()).restoreLocalMultiplayer(project)
     expect([await readdir(outside), await readFile(join(outside, 'manifest.json'), 'utf8')]).toEqual([
       ['manifest.json'],
       text,

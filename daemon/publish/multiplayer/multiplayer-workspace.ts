@@ -66,6 +66,15 @@ export async function readWorkspaceMultiplayer(game: Game): Promise<MultiplayerM
   return isDeployment(declared) ? declared : undefined
 }
 
+/** The id under which a game keeps its saves on this computer, or else its rooms. */
+export async function declaredGameId(game: Game): Promise<string | undefined> {
+  const manifest = (await readObject(await gameFolder(game), PATHS.manifestPath)) ?? {}
+  const { gameId } = asRecord(hasLocalCloud(manifest) ? manifest.cloud : undefined)
+  if (typeof gameId === 'string') return gameId
+  const rooms = await readWorkspaceMultiplayer(game)
+  return rooms && isLoopbackUrl(rooms.serverUrl) ? rooms.gameId : undefined
+}
+
 /** Replaces a deployment in the files that still declare it. Saves and leaderboards under the game's id move with it. */
 export async function moveWorkspaceMultiplayer(
   game: Game,
@@ -89,7 +98,7 @@ export async function moveWorkspaceMultiplayer(
 export async function moveLocalGameServices(
   game: Game,
   current: () => Promise<LocalGameServices>,
-  gameIdOf: (declared: string) => string,
+  gameIdOf: (declared: string) => Promise<string>,
 ): Promise<void> {
   const root = await gameFolder(game)
   const manifest = await readObject(root, PATHS.manifestPath)
@@ -97,7 +106,7 @@ export async function moveLocalGameServices(
 
   const { account, cloud } = await current()
   const { gameId: declared } = asRecord(manifest.cloud)
-  const gameId = typeof declared === 'string' ? gameIdOf(declared) : cloud.gameId
+  const gameId = typeof declared === 'string' ? await gameIdOf(declared) : cloud.gameId
   const moved = {
     ...manifest,
     ...(hasLocalAccount(manifest) && { account }),
