@@ -1,7 +1,7 @@
 // Runs in the frame of `svg-picture.ts`.
 
-/** The window can draw such an SVG again and again. Ordinary art takes a fifth of this. */
-const QUICK = 100
+/** The window can draw such an SVG again and again. Ordinary art takes a tenth of this. */
+const QUICK = 200
 
 onmessage = ({ data: { source, side }, ports: [port] }) => {
   const answer = (picture) => port.postMessage(picture)

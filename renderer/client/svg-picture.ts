@@ -2,8 +2,8 @@ import script from './svg-frame.js?raw'
 
 /** The longer side of what is too slow to be shown as it is, in points of the window: sharp in its largest views. */
 const SIDE = 1024
-/** Ordinary art takes a tenth of a second. What takes longer lets those that wait go first, and has a second try. */
-const FIRST_TRY = 1000
+/** Ordinary art takes a tenth of a second. What is slow lets those that wait go first, and then has a second try. */
+const FIRST_TRY = 2000
 const SECOND_TRY = 5000
 /** Pictures mostly come in groups, and a process takes as long to start as a picture to draw. */
 const IDLE_TIMEOUT = 10_000
