@@ -16,12 +16,12 @@ addTexts({
       '无法连接到服务器。请检查网络连接；如需代理，请在“设置 → 网络”中配置。',
     ],
     noPermission: [
-      'Brivalto isn’t allowed to change a file or folder that it needs. Check who may write to it, then try again.',
-      'Brivalto 无权更改所需的文件或文件夹。请检查其写入权限后重试。',
+      'Brivalto isn’t allowed to open or change a file or folder that it needs. Check its permissions, then try again.',
+      'Brivalto 无权打开或更改所需的文件或文件夹。请检查其权限后重试。',
     ],
     noPermissionIn: [
-      'Brivalto isn’t allowed to change a file in {{folder}}. Check who may write there, then try again.',
-      'Brivalto 无权更改 {{folder}} 中的文件。请检查其写入权限后重试。',
+      'Brivalto isn’t allowed to open or change what is in {{folder}}. Check the folder’s permissions, then try again.',
+      'Brivalto 无权打开或更改 {{folder}} 中的内容。请检查此文件夹的权限后重试。',
     ],
     noTextModel: [
       'No text model is set up for this request. Choose one in Settings.',

@@ -9,6 +9,11 @@ const refused = system("EACCES: permission denied, open '/games/fox/a.tmp'", {
   syscall: 'open',
   path: '/games/fox/a.tmp',
 })
+const closedFolder = system("EACCES: permission denied, scandir '/games'", {
+  code: 'EACCES',
+  syscall: 'scandir',
+  path: '/games',
+})
 const unknownHost = system('getaddrinfo ENOTFOUND api.github.com', {
   code: 'ENOTFOUND',
   syscall: 'getaddrinfo',
@@ -17,6 +22,7 @@ const noAnswer = new TypeError('fetch failed', { cause: unknownHost })
 
 test.each([
   [refused, { code: 'EACCES', values: { folder: '/games/fox' } }],
+  [closedFolder, { code: 'EACCES', values: { folder: '/games' } }],
   [new Error(`Not saved: ${refused.message}`, { cause: refused }), { code: 'EACCES' }],
   [new Error('The board is damaged.', { cause: refused }), undefined],
   [noAnswer, { code: 'network_unreachable' }],

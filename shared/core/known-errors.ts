@@ -165,9 +165,10 @@ export function isDiskFull(code: unknown): boolean {
   return code === 'ENOSPC' || code === 'EDQUOT'
 }
 
-/** The folder of the file that the system refused. The file itself is often a temporary one. */
-function folderOf({ path }: Error & { path?: unknown }) {
-  const folder = typeof path === 'string' && /^(.+)[\\/]/.exec(path)?.[1]
+/** The folder that the system refused, or that of the file, which is often a temporary one. */
+function folderOf({ path, syscall }: Error & { path?: unknown; syscall?: unknown }) {
+  if (typeof path !== 'string') return undefined
+  const folder = syscall === 'scandir' ? path : /^(.+)[\\/]/.exec(path)?.[1]
   return folder && { values: { folder } }
 }
 

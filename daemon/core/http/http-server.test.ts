@@ -1,5 +1,7 @@
 import { once } from 'node:events'
+import { readFile } from 'node:fs/promises'
 import { connect } from 'node:net'
+import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 import Type from 'typebox'
@@ -135,6 +137,18 @@ test.each([
   expect(reply.json()).toMatchObject(
     status === 500 ? { message: failure.message } : { error: failure.message },
   )
+})
+
+test('a file that the system refuses is told with its folder', async () => {
+  const server = startFrame()
+  server.get('/failing', () => readFile(join(import.meta.dirname, 'gone', 'a')))
+  expect((await server.inject('/failing')).json()).toEqual({
+    statusCode: 500,
+    error: 'Internal Server Error',
+    message: expect.stringContaining('ENOENT'),
+    code: 'ENOENT',
+    values: { folder: join(import.meta.dirname, 'gone') },
+  })
 })
 
 test('a server that can’t be reached has a code, whatever `fetch` says of it', async () => {

@@ -94,8 +94,12 @@ function replyWithError(error: KnownFailure, _request: unknown, reply: FastifyRe
     const { limit } = tooLong.params
     return reply.code(400).send({ error: message, code: 'text_too_long', values: { limit } })
   }
+  const known = knownError(error)
+  // A file that the system refused: the interface names its folder.
+  if (!statusCode && known?.values)
+    return reply.code(500).send({ statusCode: 500, error: 'Internal Server Error', message, ...known })
   if (!statusCode || error.validation || code?.startsWith('FST_')) throw error
-  return reply.code(statusCode).send({ error: message, ...knownError(error), ...details })
+  return reply.code(statusCode).send({ error: message, ...known, ...details })
 }
 
 const loadSchemaCompiler = () => require('@fastify/ajv-compiler') as typeof AjvCompiler

@@ -95,7 +95,8 @@ export class GitHubLookups {
 
 function unreadAnswer(cause: unknown): never {
   if (cause instanceof AnswerTooLargeError) throw new PluginSourceError("GitHub's answer is too large.")
-  throw new PluginSourceError(`Could not reach GitHub: ${errorMessageWithCause(cause)}`, { cause })
+  const message = `Could not reach GitHub: ${errorMessageWithCause(cause)}`
+  throw withCode('vendor_unreachable', new PluginSourceError(message, { cause }), { name: 'GitHub' })
 }
 
 export function downloadFailure(cause: unknown): PluginSourceError {
