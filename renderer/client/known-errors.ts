@@ -103,6 +103,8 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   no_web_project: '这里还没有可以运行的游戏。让 Agent 做一个吧。',
   node_changed: '节点的设置刚刚更改过。请重新生成。',
   node_generating: '此节点正在生成。',
+  order_stopped:
+    '已停止等待，但服务商可能仍在继续。重新生成即可取回结果，不会再次付费。如要重新下单，请更改任一设置。',
   order_waits:
     '之前的订单已保留，但暂时无法继续。请先解决下面的问题，然后重新生成：不会再次付费。如要重新下单，请更改任一设置。',
   plugin_invalid: '这不是有效的插件：{{reason}}',

@@ -118,7 +118,7 @@ test('a film that is stopped right after its order is taken up when it is genera
   await ordered.promise
   const params = { projectId: project.id, jobId }
   await service.call('POST /projects/:projectId/canvas/jobs/:jobId/cancel', { params })
-  expect((await ended()).status).toBe('cancelled')
+  expect(await ended()).toMatchObject({ status: 'cancelled', known: { code: 'order_stopped' } })
   const again = generate('film')
   answer.resolve()
   expect(await again).toMatchObject({ status: 'succeeded' })

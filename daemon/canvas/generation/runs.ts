@@ -10,6 +10,7 @@ import { GenerationShutdown } from '../../media/jobs/media-task-journal/index.ts
 import { refusalCode } from '../../media/requests/provider-refusal.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { NodeAddress, StartOptions } from '../../tools/media-tools/canvas-run.ts'
+import { runsOn } from '../../tools/runner/index.ts'
 import { inspectCanvasBoard } from '../canvas-workspace/board-loader.ts'
 import { readCanvasIndex } from '../canvas-workspace/files.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
@@ -20,6 +21,9 @@ import { nodeReads } from './node-inputs.ts'
 const MAX_RUNNING_JOBS = 20
 /** Tools whose providers offer no way to stop a task. */
 const UNSTOPPABLE_TOOLS = ['image-to-3d', 'animate-3d', 'remove-image-background']
+const STOPPED_WAITING = 'Stopped waiting locally. The provider task may still be running.'
+const TAKEN_UP =
+  'Generate it again to get its result without paying twice. To order anew instead, change a setting.'
 
 export interface RunNeeds {
   store: CanvasStore
@@ -262,10 +266,13 @@ export class CanvasRuns {
   }
 
   async #cancel(history: JobHistory, job: MediaJob) {
+    const isSecondStop = history.jobs.some(
+      ({ status, recoveryId }) => status === 'cancelled' && recoveryId === job.recoveryId,
+    )
     job.status = 'cancelled'
-    job.error = UNSTOPPABLE_TOOLS.includes(job.toolId)
-      ? 'Stopped waiting locally. The provider task may still be running.'
-      : 'Generation cancelled'
+    job.error = UNSTOPPABLE_TOOLS.includes(job.toolId) ? STOPPED_WAITING : 'Generation cancelled'
+    if (runsOn(job.toolId, job.model) && !isSecondStop)
+      Object.assign(job, { error: `${STOPPED_WAITING} ${TAKEN_UP}`, known: { code: 'order_stopped' } })
     const live = this.#live.get(job.id)
     live?.controller.abort()
     live?.finished.resolve()

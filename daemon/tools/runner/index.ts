@@ -164,7 +164,8 @@ export class ToolRunner {
       else if (isUnfetched(error) && !stored?.isUnfetched && (await this.#hasTask(order, recoveryId)))
         await this.#orders.write(recoveryId, { ...order, isUnfetched: true })
       else if (!goesOn(error, signal)) {
-        const isLeftBehind = signal?.aborted && !stored?.isStopped && runsOn(toolId, prepared)
+        const isLeftBehind =
+          signal?.aborted && !stored?.isStopped && runsOn(toolId, selectedModel(toolId, prepared))
         if (isLeftBehind) await this.#orders.write(recoveryId, { ...order, isStopped: true })
         else await this.#orders.remove(recoveryId)
       }
@@ -408,19 +409,23 @@ interface KeptOrder {
   keep: (run: ToolRun) => Promise<void>
 }
 
+const TASK_TOOLS: string[] = ['generate-video', 'image-to-3d', 'animate-3d'] satisfies ToolId[]
+
 /** Whether the vendor may have a task to take up. Other requests are answered with the result itself, or never. */
 function keepsTask(toolId: ToolId, request: ToolRequest) {
-  const provider = selectedModel(toolId, request)?.provider ?? ''
-  const hasTask = toolId === 'generate-video' || toolId === 'image-to-3d' || toolId === 'animate-3d'
-  return provider.startsWith('plugin.') || hasTask
+  return isPlugin(selectedModel(toolId, request)) || TASK_TOOLS.includes(toolId)
 }
 
 /**
  * Whether the vendor goes on with a task that the person has stopped. It is paid for, so generating the same again takes
  * it up, once. A plugin cancels its task.
  */
-function runsOn(toolId: ToolId, request: ToolRequest) {
-  return keepsTask(toolId, request) && !selectedModel(toolId, request)?.provider.startsWith('plugin.')
+export function runsOn(toolId: string, model: ModelRef | undefined) {
+  return TASK_TOOLS.includes(toolId) && !isPlugin(model)
+}
+
+function isPlugin(model: ModelRef | undefined) {
+  return model?.provider.startsWith('plugin.') ?? false
 }
 
 /** The result still comes, or waits at the vendor for room on the disk or for its key. */
