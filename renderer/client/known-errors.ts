@@ -18,7 +18,7 @@ export function knownErrorText({ code, values }: Partial<KnownError> = {}, messa
   return message.replace(/^.*/, () => fillText(chinese, values))
 }
 
-/** Codes whose own sentences are no help to a person: those of Node, of Fastify, and what quotes a failed request. */
+/** Codes whose own sentences only a programmer understands: those of Node and Fastify, and some of the service's. */
 const SYSTEM_ERRORS = {
   EACCES: 'noPermission',
   EMFILE: 'tooManyFiles',
@@ -27,7 +27,11 @@ const SYSTEM_ERRORS = {
   FST_ERR_VALIDATION: 'invalidEntry',
   EPERM: 'noPermission',
   EROFS: 'noPermission',
+  api_key_invalid: 'apiKeyInvalid',
+  endpoint_invalid: 'endpointInvalid',
+  folder_path_relative: 'folderPathRelative',
   network_unreachable: 'networkUnreachable',
+  proxy_invalid: 'proxyInvalid',
   text_too_long: 'textTooLong',
   vendor_unreachable: 'vendorUnreachable',
 } as const
@@ -38,7 +42,6 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   agent_busy_exporting: '请等 Agent 完成后再导出。',
   agent_busy_publishing: '请等 Agent 完成后再发布。',
   agent_changed_files: '期间 Agent 修改了项目文件。请等 Agent 完成后重试。',
-  api_key_invalid: 'API 密钥只能包含英文字母、数字和符号，且不含空格。',
   api_key_required: '请输入 API 密钥。',
   archive_damaged: '此压缩包已损坏，或不是支持的格式。请重新下载或打包。',
   archive_empty: '此 ZIP 文件是空的。',
@@ -63,7 +66,6 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   canvas_too_large: '此内容太大，无法保存。请把它分成几部分。',
   configuration_missing: '请填写：{{labels}}。',
   conversation_has_scheduled: '这个对话还有定时消息。请先移除它，或等它发送后再归档。',
-  endpoint_invalid: '接口地址须以 http:// 或 https:// 开头，且不含密码和参数。',
   endpoint_required: '请输入接口地址。',
   entry_name_invalid: '此名称不能用于文件或文件夹。请换一个名称。',
   entry_name_taken: '已有同名的文件或文件夹。',
@@ -76,7 +78,6 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   folder_in_use: '此文件夹已属于项目“{{name}}”。',
   folder_not_available: '找不到所选的文件夹。',
   folder_not_empty: '请选择一个空文件夹。',
-  folder_path_relative: '请输入文件夹的完整路径。',
   folder_unusable: '此文件夹不能用来存放项目。请选择其他文件夹。',
   game_ended: '游戏在运行时退出了（{{exit}}）。',
   game_exited: '游戏一启动就退出了（{{exit}}）。',
@@ -117,7 +118,6 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   provider_disabled: '此服务商已停用。请在“设置”中启用。',
   provider_name_taken: '已有同名的自定义服务商。请换一个名称。',
   provider_not_connected: '请先连接此服务商，再启用它。',
-  proxy_invalid: '代理地址须以 http:// 或 https:// 开头，且不含密码、路径和参数。',
   publish_answer_invalid: '发布服务的回应无效。请检查网络后重试。',
   publish_cancelled: '已取消发布。',
   publish_path_reserved: '游戏不能包含保留路径 {{path}}。请重命名此文件。',

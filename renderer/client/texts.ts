@@ -6,7 +6,16 @@ addTexts({
     project: ['Untitled project', '未命名项目'],
   },
   api: {
+    apiKeyInvalid: [
+      'An API key has only English letters, digits and signs. Copy it again from the provider.',
+      'API 密钥只能包含英文字母、数字和符号，且不含空格。请从服务商处重新复制。',
+    ],
     diskFull: ['The disk is full. Free some space and try again.', '磁盘已满。请释放一些空间后重试。'],
+    endpointInvalid: [
+      'The address must begin with http:// or https://, and can’t have a password or parameters.',
+      '接口地址须以 http:// 或 https:// 开头，且不含密码和参数。',
+    ],
+    folderPathRelative: ['Enter the folder’s full path.', '请输入文件夹的完整路径。'],
     invalidEntry: [
       'Something in these fields can’t be saved. Check that none is empty or out of range.',
       '有内容无法保存。请检查是否有字段为空或超出范围。',
@@ -26,6 +35,10 @@ addTexts({
     noTextModel: [
       'No text model is set up for this request. Choose one in Settings.',
       '此请求没有可用的文本模型。请在设置中选择一个。',
+    ],
+    proxyInvalid: [
+      'The proxy’s address must begin with http:// or https://, and can’t have a password, a path or parameters.',
+      '代理地址须以 http:// 或 https:// 开头，且不含密码、路径和参数。',
     ],
     requestFailed: [
       'That didn’t work (error {{status}}). Try again.',
