@@ -1,5 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import type { Route } from '#shared/api.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { refusedAs } from '../../core/http/refused-as.ts'
 import type { CheckpointRouteServices } from './services.ts'
@@ -94,7 +95,7 @@ function isExempt(request: FastifyRequest): boolean {
 }
 
 async function admit(request: FastifyRequest, projectId: string, services: Services): Promise<void> {
-  const { store, writes, projects, agents } = services
+  const { writes, projects, agents } = services
   const names = routeNames(request)
   const [section] = names
   const header = request.headers[VERSION_HEADER]
@@ -102,8 +103,7 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
 
   const project = projects.get(projectId)
   const mayWrite = request.method !== 'GET' || section === 'canvas' || section === 'preview'
-  if (project && mayWrite && (await store.unfinished(project)) !== undefined)
-    throw new UnfinishedRestoreError()
+  if (project && mayWrite && (await isInterrupted(project, services))) throw new UnfinishedRestoreError()
 
   // Exempt to avoid a deadlock: a turn's closing snapshot would wait for a message that waits for the closing.
   if (section === 'conversations') {
@@ -121,6 +121,12 @@ async function admit(request: FastifyRequest, projectId: string, services: Servi
   const leave = await writes.enter(projectId, { isRead, isWhole, version, route })
   if (WAITING_ROUTES.has(route)) leave()
   else writes.track(request, leave)
+}
+
+/** While a restore is under way, it isn't interrupted: the gate makes requests wait for it, or refuses them. */
+async function isInterrupted(project: ProjectRecord, { store, writes }: Services): Promise<boolean> {
+  const isUnderWay = () => writes.isMutating(project.id)
+  return !isUnderWay() && (await store.unfinished(project)) !== undefined && !isUnderWay()
 }
 
 class UnfinishedRestoreError extends Error {
