@@ -1,6 +1,14 @@
 import { sameJson } from '#shared/core/same-json.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
-import { draftEntries, draftKey, keepAside, noteDraftRefused, type DraftPlace } from './found-drafts.ts'
+import {
+  announceChange,
+  draftEntries,
+  draftKey,
+  keepAside,
+  noteDraftRefused,
+  otherVersionKeys,
+  type DraftPlace,
+} from './found-drafts.ts'
 
 interface DraftFormat<Draft> {
   /** Checks a stored entry. `undefined` or a throw sets the entry aside for the person. */
@@ -26,6 +34,27 @@ export class DraftStorage<Draft> {
     this.#place = place
     this.#key = draftKey(place)
     this.#format = format
+  }
+
+  /**
+   * Brings over drafts from before the project's files were put back, such as what was written during an undo, if that
+   * left their own file as it was. Call it before `takeOver`.
+   */
+  bringOver(isFileUnchanged: (draft: Draft) => boolean) {
+    for (const key of otherVersionKeys(this.#place)) {
+      const entries = draftEntries(readStored(key))
+      const kept = entries.filter((entry) => {
+        const draft = this.#parse(entry)
+        return draft === undefined || !isFileUnchanged(draft)
+      })
+      if (kept.length === entries.length) continue
+      const brought = entries.filter((entry) => !kept.includes(entry))
+      const here = draftEntries(readStored(this.#key))
+      if (!writeStored(this.#key, this.#text([...brought, ...here].map((entry) => JSON.stringify(entry)))))
+        continue // they stay where the person can copy them
+      writeStored(key, this.#text(kept.map((entry) => JSON.stringify(entry))))
+      announceChange()
+    }
   }
 
   /**

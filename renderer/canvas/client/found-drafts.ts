@@ -38,6 +38,13 @@ export function draftKey({ kind, projectId, boardId, version }: DraftPlace): str
     .join(':')
 }
 
+/** The keys of the same drafts under other workspace versions. */
+export function otherVersionKeys(place: DraftPlace): string[] {
+  const first = draftKey({ ...place, version: '0' })
+  const isVersion = (key: string) => key === first || /^:[^:]+$/.test(key.replace(first, ''))
+  return storedKeys().filter((key) => key.startsWith(first) && isVersion(key) && key !== draftKey(place))
+}
+
 /** Text that isn't JSON counts as one entry, so that it is kept too. */
 export function draftEntries(text: string | undefined): unknown[] {
   if (text === undefined) return []

@@ -282,6 +282,9 @@ export class CanvasDocumentStore {
   #localContents(saved: readonly ListedDocument[]) {
     const { workspace } = this.#current
     if (workspace) return new Map(workspace.documents.map((listed) => [listed.id, contentOf(listed)]))
+    this.#drafts.bringOver(({ base, local }) =>
+      saved.some(({ id, revision }) => id === local.id && revision === base.revision),
+    )
     const locals = new Map<string, CanvasDocument>()
     for (const [id, drafts] of Map.groupBy(this.#drafts.takeOver(), ({ local }) => local.id)) {
       const listed = saved.find((each) => each.id === id)

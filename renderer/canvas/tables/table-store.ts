@@ -59,8 +59,8 @@ export class CanvasTableStore {
   readonly #version: string
   readonly #generationsKey: string
   readonly #drafts: DraftStorage<TableDraft>
-  /** Stored drafts that no sync pass has made a session of yet. */
-  readonly #pendingDrafts: Map<string, TableDraft[]>
+  /** Stored drafts that no sync pass has made a session of yet. The first pass reads them. */
+  #pendingDrafts: Map<string, TableDraft[]> | undefined
   readonly #queue = new SerialQueue()
   readonly #listeners = new Set<() => void>()
   #latestSync = 0
@@ -76,7 +76,6 @@ export class CanvasTableStore {
       { kind: 'tables', projectId, version: this.#version },
       { parse: parseDraft },
     )
-    this.#pendingDrafts = Map.groupBy(this.#drafts.takeOver(), ({ local }) => local.id)
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -89,13 +88,14 @@ export class CanvasTableStore {
     const pass = ++this.#latestSync
     return this.#queue.run(async () => {
       let readFailed = false
+      const pending = (this.#pendingDrafts ??= this.#readDrafts(tables))
       for (const { revision, source: _source, ...table } of tables) {
         if (pass !== this.#latestSync) return
         if (!(await this.#syncTable({ table, revision }))) readFailed = true
       }
       if (pass !== this.#latestSync) return
 
-      for (const id of this.#pendingDrafts.keys()) this.#openSession(id)
+      for (const id of pending.keys()) this.#openSession(id)
       for (const id of this.sessions.keys()) {
         if (tables.some((table) => table.id === id)) continue
         const issue = tableIssues.find((issue) => issue.id === id)?.message ?? t('canvasTable.removed')
@@ -172,7 +172,7 @@ export class CanvasTableStore {
     clearTimeout(this.#draftTimer)
     this.#draftTimer = undefined
     const dirty = [...this.sessions.values()].filter(isDirty).map(({ base, local }) => ({ base, local }))
-    this.#drafts.write([...dirty, ...[...this.#pendingDrafts.values()].flat()])
+    this.#drafts.write([...dirty, ...[...(this.#pendingDrafts?.values() ?? [])].flat()])
   }
 
   generation(tableId: string): GenerationState<CanvasTable> | undefined {
@@ -238,6 +238,13 @@ export class CanvasTableStore {
     }
   }
 
+  #readDrafts(tables: TableListing['tables']) {
+    this.#drafts.bringOver(({ base, local }) =>
+      tables.some(({ id, revision }) => id === local.id && revision === base.revision),
+    )
+    return Map.groupBy(this.#drafts.takeOver(), ({ local }) => local.id)
+  }
+
   /** Tells whether the table could be read. */
   async #syncTable(listed: CanvasTableDetail) {
     const { id } = listed.table
@@ -260,7 +267,7 @@ export class CanvasTableStore {
 
   /** Begins with the stored drafts. Without any the table must be listed. */
   #openSession(id: string, listed?: CanvasTableDetail) {
-    const drafts = this.#pendingDrafts.get(id)
+    const drafts = this.#pendingDrafts?.get(id)
     const draft =
       drafts &&
       this.#drafts.join(drafts, (newer, older) =>
@@ -270,7 +277,7 @@ export class CanvasTableStore {
           merge: mergeCanvasTable,
         }),
       )
-    this.#pendingDrafts.delete(id)
+    this.#pendingDrafts?.delete(id)
     this.sessions.set(id, newSession(draft?.base ?? listed!, draft?.local))
   }
 

@@ -215,6 +215,31 @@ test('what is written while a plugin’s command changes the board is merged and
   expect(await (await command).json()).toMatchObject({ change: { changed: ['canvas/boards/main.json'] } })
 })
 
+test('what is written while a turn is undone is saved after it', async () => {
+  const { page, model, nodeOf, savedNodes } = await openCanvasWindow(app, { nodes: [note('a', 'The fox')] })
+  model.reply({ calls: [{ name: 'write', args: { path: 'fox.txt', content: 'Fox' } }] }, { text: 'Written.' })
+  const prompt = page.getByRole('textbox', { name: 'Prompt', exact: true })
+  await prompt.fill('Write a file')
+  await prompt.press('Enter')
+  const undo = page.locator('.turn-changes').getByRole('button', { name: 'Undo' })
+  await undo.waitFor()
+
+  const undone = Promise.withResolvers<void>()
+  await page.route(BOARD_ROUTE, async (route) => {
+    if (route.request().method() === 'PUT') await undone.promise
+    await route.fallback()
+  })
+  await page.route('**/undo*', async (route) => {
+    await (await startTyping(nodeOf('a'))).pressSequentially(' runs')
+    await route.fallback()
+  })
+  await undo.click()
+  await page.getByText('1 file was put back.').waitFor()
+  undone.resolve()
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox runs'])
+  await expect.poll(() => drafts(page)).toEqual([])
+})
+
 test('a board that couldn’t be opened opens once its file is mended', async () => {
   const { page, nodeOf, write } = await openCanvasWindow(app, { nodes: [note('a', 'The fox')] })
   await write('boards/main.json', '{ "nodes": ')

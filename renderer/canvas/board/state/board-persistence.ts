@@ -72,6 +72,7 @@ export class BoardPersistence {
   /** The stored board, merged with the drafts that earlier editors left. */
   async load(): Promise<Board> {
     const { board } = (this.#stored = await this.#read())
+    this.#drafts.bringOver(({ base }) => sameContent(base, board))
     const [newest, ...others] = this.#drafts.takeOver()
     if (!newest) return board
 
@@ -113,6 +114,7 @@ export class BoardPersistence {
         return this.#stored.board
       }
       const fresh = await this.#read()
+      assertWorkspaceVersion(this.#needs.projectId, this.version) // the next editor has the draft now
       candidate = { ...fresh, board: this.#mergeOrConflict(base.board, board, fresh.board) }
     }
     throw new Error('The board keeps changing. Try saving again.')

@@ -39,6 +39,7 @@ export class BoardSync {
   #waitingSave: Promise<void> | undefined
   #autosave: ReturnType<typeof setTimeout> | undefined
   #draft: ReturnType<typeof setTimeout> | undefined
+  #hasLeft = false
 
   constructor(editor: EditedBoard, storage: BoardPersistence) {
     this.#editor = editor
@@ -70,6 +71,7 @@ export class BoardSync {
   /** The editor goes away. What can't be saved stays as a draft, which the workspace view tells of if its board is gone. */
   leave() {
     this.keepDraft()
+    this.#hasLeft = true
     this.flush().catch(announceChange)
   }
 
@@ -113,7 +115,7 @@ export class BoardSync {
         this.#applySaved(sent, await this.#storage.save(sent))
         this.#editor.set({ saveError: undefined })
       } catch (error) {
-        this.keepDraft()
+        if (!this.#hasLeft) this.keepDraft() // or the next editor, which may have taken it over, would find it again
         this.#editor.set({ saveError: errorText(error) })
         throw error
       }
