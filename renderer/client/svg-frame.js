@@ -21,7 +21,8 @@ async function makePicture(source, side) {
   const last = await drawSvg(withoutMotion(svg), side).catch(() => first)
   const [start, end] = [await toPng(first.canvas), await toPng(last.canvas)]
   // What fades in is empty at first, and what fades out is empty in the end.
-  return { ...picture, image: end.length > start.length ? end : start, moving: isQuick ? source : undefined }
+  const image = end.length > start.length ? end : start
+  return { ...picture, image, moving: isQuick && last.time < QUICK ? source : undefined }
 }
 
 async function drawSvg(source, side) {
