@@ -75,7 +75,8 @@ test('what others made during a turn is there to come back when the agent remove
 
 test.each([
   { what: 'the person writes, and the agent reads', changes: false, calls: [write, start, end] },
-  { what: 'a call of the agent goes on', changes: true, calls: [start] },
+  { what: 'a call of the agent goes on, and has only read', changes: false, calls: [start] },
+  { what: 'a call of the agent goes on, and has written', changes: true, calls: [start, write] },
   { what: 'a call of the agent has written', changes: true, calls: [start, write, end] },
   { what: '"Stop" cut off a call that had written', changes: true, calls: [start, write, snapshot] },
   { what: 'an outside agent reports too late', changes: true, calls: [write, report, end] },

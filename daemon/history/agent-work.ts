@@ -98,17 +98,17 @@ export class AgentWork {
 
   /**
    * For an operation that begins between two turns: the returned function tells whether the agent has changed the
-   * project's files since, or may be doing so.
+   * project's files since.
    */
   watchChanges(projectId: string): () => Promise<boolean> {
     const earlier = this.#runs.get(projectId)
     const before = earlier?.agentChanges ?? 0
     return async () => {
       const run = this.#runs.get(projectId)
-      await run?.last
-      if (!run) return false
-      const isWriting = run !== earlier && run.calls.size > 0 // a turn whose end failed leaves calls behind
-      return isWriting || run.agentChanges > before
+      if (!run || (run === earlier && run.isOver)) return false
+      // A call under way may have written, or may only read.
+      await (run.calls.size > 0 ? this.#mark(run, 'agent') : run.last)
+      return run.missed || run.agentChanges > before
     }
   }
 
