@@ -35,7 +35,8 @@ export class GameFileWatch {
       listener.ended()
     }
     this.begun = watchFolder(workspace, ['.git', '.brivalto', ...MADE_FOLDERS], {
-      changed: (paths) => paths.forEach((path) => this.#changed(path)),
+      // The folder itself was moved or deleted. Another may have its place by now.
+      changed: (paths) => (paths.includes('') ? end() : paths.forEach((path) => this.#changed(path))),
       lost: end,
     }).then((stop) => {
       this.#stop = stop

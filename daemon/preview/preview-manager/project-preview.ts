@@ -471,6 +471,7 @@ export class ProjectPreview {
   }
 
   #watchFiles(): GameFileWatch {
+    const hasMissedChanges = this.#cannotWatch
     this.#cannotWatch = false
     void this.#refreshTuning() // the file may have changed while nobody watched
     const watch = new GameFileWatch(this.project.workspacePath, {
@@ -488,7 +489,10 @@ export class ProjectPreview {
     })
     // The first page may have been written before the watch ran.
     void watch.begun.then(() => {
-      if (this.project.preview.status === 'waiting') void this.startAutomatically()
+      if (this.project.preview.status === 'waiting') return void this.startAutomatically()
+      if (!hasMissedChanges || this.#cannotWatch) return
+      this.#isDirty = true
+      void this.#showChanges(['.']).catch(() => {})
     })
     return watch
   }
