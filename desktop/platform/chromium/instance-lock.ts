@@ -1,9 +1,10 @@
 import { hash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, rm } from 'node:fs/promises'
-import { connect, createServer } from 'node:net'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { ifMissing } from '../../../daemon/core/files/if-missing.ts'
 
 /** In bytes. macOS allows a socket's path no more, Linux a few more. */
 const MAX_SOCKET_PATH = 100
@@ -22,16 +23,29 @@ export async function takeInstanceLock(
     visitor.destroy()
     onKnock()
   })
-  const listen = () => once(server.listen(path), 'listening')
-  try {
-    await listen()
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+  while (!(await listens(server, path))) {
     if (await knock(path)) return undefined
-    await rm(path, { force: true }) // left by a crash
-    await listen()
+    // Left by a crash. Another start may have put its own in this place meanwhile, which must stay.
+    const aside = `${path}~`
+    if (!(await rename(path, aside).then(() => true, ifMissing(false)))) continue
+    if (await knock(aside)) {
+      await rename(aside, path)
+      return undefined
+    }
+    await rm(aside, { force: true })
   }
   return () => server.close()
+}
+
+/** Whether the path was free. */
+async function listens(server: Server, path: string) {
+  try {
+    await once(server.listen(path), 'listening')
+    return true
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    return false
+  }
 }
 
 function socketPath(folder: string) {
