@@ -192,7 +192,7 @@ test('what is written while a plugin’s command changes the board is merged and
         const file = context.project.folder + '/canvas/boards/main.json'
         const board = JSON.parse(fs.readFileSync(file))
         const [fox] = board.nodes
-        board.nodes.push({ ...fox, id: 'theirs', data: { ...fox.data, text: 'The owl' } })
+        board.nodes.push({ ...fox, id: 'theirs', position: { x: 600, y: 0 }, data: { ...fox.data, text: 'The owl' } })
         fs.writeFileSync(file, JSON.stringify(board))
         return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
       })`,
