@@ -53,7 +53,7 @@ export const INITIAL_CONVERSATION: ConversationState = {
 export type ConversationAction =
   | { type: 'initialized'; project: ProjectRecord; detail: ConversationView }
   | { type: 'conversation-loaded'; detail: ConversationView }
-  /** The answer to a change of the project. */
+  /** The answer to a change of the project, or to a look at it. */
   | { type: 'project-updated'; project: ProjectRecord }
   | { type: 'publication-updated'; projectId: string; publication: PublicationRecord }
   | { type: 'game-renamed'; projectId: string; renamed: PageRename }

@@ -3,6 +3,7 @@ import type { RuntimeEvent } from '#shared/core/events.ts'
 import { getUnfinishedCheckpoint } from '../../client/requests/checkpoints.ts'
 import { listConversations } from '../../client/requests/conversations.ts'
 import { listRunningCommands } from '../../client/requests/plugin-pages.ts'
+import { getProject } from '../../client/requests/projects.ts'
 import { getPublishState } from '../../client/requests/publishing.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
@@ -153,6 +154,9 @@ export class EventEffects {
     setWorkspaceVersion(projectId, version)
     projectWindow.set({ workspaceVersion: version })
     projectWindow.raiseWorkspaceRevision()
+    this.#read(getProject(projectId), (project) =>
+      projectWindow.dispatch({ type: 'project-updated', project }),
+    )
     this.#read(getUnfinishedCheckpoint(projectId), (unfinishedRestore) =>
       projectWindow.set({ unfinishedRestore }),
     )

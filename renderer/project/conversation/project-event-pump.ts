@@ -52,7 +52,9 @@ export class ProjectEventPump {
     this.#deltas.flush()
     this.#window.dispatch({ type: 'runtime-event', event })
     this.#effects.apply(event)
-    if (event.type === 'workspace.restored') void this.#readAgain()
+    // With an undo of files the conversation stays as it is.
+    const isRewound = event.type === 'workspace.restored' && event.conversationId === this.#conversationId
+    if (isRewound) void this.#readAgain()
   }
 
   /** Events may overtake the answers, which then lack what those told. So they are applied once more. */

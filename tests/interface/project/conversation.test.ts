@@ -1,6 +1,8 @@
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import type { ConversationView } from '#shared/agent/conversation-view.ts'
+import type { UserMessageItem } from '#shared/agent/turns.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
 import { connectModel } from '../../support/connected-model.ts'
 import { startLongConversation } from '../../support/long-conversation.ts'
@@ -215,7 +217,7 @@ test('a window hears of what changes while its conversation opens, and of conver
   await expect.poll(() => page.locator('.conversation-entry').count()).toBe(1)
 })
 
-test('what happens while the window reads again after an undo is there afterwards', async () => {
+test('what happens while the window reads a restored conversation again is there afterwards', async () => {
   const { page, prompt, model, project, ask } = await openProjectWindow(app)
   const say = async (text: string) => {
     await prompt.fill(text)
@@ -232,8 +234,13 @@ test('what happens while the window reads again after an undo is there afterward
     await later.promise
     await route.fulfill({ json })
   })
-  await page.getByRole('button', { name: 'Undo' }).click()
-  await page.getByText('1 file was put back.').waitFor()
+  const conversations = `/projects/${project.id}/conversations`
+  const [{ id }] = await ask<[{ id: string }]>(conversations)
+  const { turns } = await ask<ConversationView>(`${conversations}/${id}`)
+  const { checkpointId } = turns[0]!.items.find(({ type }) => type === 'userMessage') as UserMessageItem
+  const reading = page.waitForRequest(/reset=1/)
+  await ask(`${conversations}/${id}/checkpoints/${checkpointId}/restore`, undefined, 'POST')
+  await reading
   model.reply({ text: 'As you like.' })
   await say('Leave it dark')
   await lastTurn(page).getByText('As you like.').waitFor()
@@ -242,7 +249,7 @@ test('what happens while the window reads again after an undo is there afterward
   later.resolve()
   await (await read).finished()
   await page.evaluate('new Promise((resolve) => setTimeout(resolve))')
-  expect(await page.locator('.user-message').allInnerTexts()).toEqual(['Make a lighthouse', 'Leave it dark'])
+  expect(await page.locator('.user-message').allInnerTexts()).toEqual(['Leave it dark'])
 })
 
 test('older turns come in above without moving what is read', async () => {
