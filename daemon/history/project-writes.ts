@@ -51,7 +51,7 @@ type Titles = Record<InterfaceLocale, string>
 
 export interface Access {
   isRead: boolean
-  /** Reads files that must fit together, such as those of an export. It waits until no plugin works on them. */
+  /** Reads files that must fit together, such as those of an export, and so not while a plugin works on them. */
   isWhole?: boolean
   /** The version that a write was made from. */
   version?: string

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ConversationSettings, ConversationView } from '#shared/agent/conversation-view.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { ProjectWindow } from '../window/project-window.ts'
 import { changeNativeReasoningLevel } from './model-settings.ts'
 
@@ -14,7 +15,11 @@ function openedWindow(settings: ConversationSettings = {}) {
     pendingPrompts: [],
     settings,
   }
-  projectWindow.dispatch({ type: 'conversation-loaded', detail: detail as unknown as ConversationView })
+  projectWindow.dispatch({
+    type: 'initialized',
+    project: { id: 'p' } as ProjectRecord,
+    detail: detail as unknown as ConversationView,
+  })
   return projectWindow
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { ConversationView } from '#shared/agent/conversation-view.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import {
   conversationStateReducer,
   INITIAL_CONVERSATION,
@@ -18,7 +19,8 @@ const detail: ConversationView = {
   pendingPrompts: [],
   scheduledMessages: [],
 }
-const loaded = conversationStateReducer(INITIAL_CONVERSATION, { type: 'conversation-loaded', detail })
+const project = { id: 'p' } as ProjectRecord
+const loaded = conversationStateReducer(INITIAL_CONVERSATION, { type: 'initialized', project, detail })
 
 const TIME = '2026-01-01T00:00:00.000Z'
 type Told = [type: RuntimeEvent['type'], turnId: string | undefined, data: object, conversationId?: string]

@@ -52,7 +52,6 @@ export const INITIAL_CONVERSATION: ConversationState = {
 
 export type ConversationAction =
   | { type: 'initialized'; project: ProjectRecord; detail: ConversationView }
-  | { type: 'conversation-loaded'; detail: ConversationView }
   /** The answer to a change of the project, or to a look at it. */
   | { type: 'project-updated'; project: ProjectRecord }
   | { type: 'publication-updated'; projectId: string; publication: PublicationRecord }
@@ -73,8 +72,6 @@ export const conversationStateReducer: ConversationStateReducer = (state, action
   switch (action.type) {
     case 'initialized':
       return { ...loadConversation(state, action.detail), project: action.project }
-    case 'conversation-loaded':
-      return loadConversation(state, action.detail)
     case 'project-updated': {
       // Events tell of the preview, and one may have overtaken the answer.
       const { preview } = state.project ?? action.project
