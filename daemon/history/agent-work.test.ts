@@ -25,6 +25,12 @@ const start = (call: string) => work.callStarts('game', call, 'bash')
 const report = (call: string) => work.callStarts('game', call, 'bash', true)
 const end = (call: string) => work.callEnds('game', call)
 
+/** After a crash, the service goes on with the turn that was cut off. */
+function restart() {
+  work = new AgentWork(store, () => true)
+  work.resume(project)
+}
+
 /** What the agent changed between two snapshots. */
 async function changes(before: string, after: string) {
   const own = await work.rangeOf(project, { before, after })
@@ -74,6 +80,54 @@ test('what others made during a turn is there to come back when the agent remove
 })
 
 test.each([
+  {
+    what: 'a snapshot fails after a call',
+    turn: async () => {
+      await start('1')
+      await write('its')
+      vi.spyOn(store, 'snapshot').mockRejectedValueOnce(new Error('The disk is full'))
+      await end('1')
+      await start('2')
+      await end('2')
+    },
+  },
+  {
+    what: 'one call asks while another writes',
+    turn: async () => {
+      await start('asks')
+      await start('writes')
+      await work.whileAsked('game', 'asks', () => write('its'))
+      await end('asks')
+      await end('writes')
+    },
+  },
+  {
+    what: 'a call never ends, and the next message follows',
+    turn: async () => {
+      await start('1')
+      await write('its')
+      await snapshot()
+    },
+  },
+  {
+    what: 'a crash follows a call',
+    turn: async () => {
+      await start('1')
+      await write('its')
+      await end('1')
+      restart()
+    },
+  },
+])("$what: what the agent wrote is its own, and what the person writes next isn't", async ({ turn }) => {
+  const before = await snapshot()
+  await turn()
+  await write('mine')
+  const after = await snapshot()
+
+  expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
+})
+
+test.each([
   { what: 'the person writes, and the agent reads', changes: false, calls: [write, start, end] },
   { what: 'a call of the agent goes on, and has only read', changes: false, calls: [start] },
   { what: 'a call of the agent goes on, and has written', changes: true, calls: [start, write] },
@@ -111,8 +165,7 @@ test("what changed well after a crash in the middle of a call is not the agent's
   await utimes(join(checkpointDirectory(project), 'brivalto-turn.jsonl'), lastNote, lastNote)
   while ((await changedAt('mine')) <= crash + 1) await write('mine')
 
-  work = new AgentWork(store, () => true)
-  work.resume(project)
+  restart()
   const after = await snapshot()
   expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
 })
