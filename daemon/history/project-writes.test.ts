@@ -117,6 +117,21 @@ test('a save, a message and an export wait for what a plugin saves, and are refu
   ;(await writes.enter('game', { isRead: true }))()
 })
 
+test('snapshots that wait for the same holder are taken one after the other', async () => {
+  const end = hold('snapshot')
+  let [taking, most] = [0, 0]
+  const take = () =>
+    writes.snapshot('game', async () => {
+      most = Math.max(most, ++taking)
+      await vi.advanceTimersByTimeAsync(1)
+      taking--
+    })
+  const taken = [take(), take(), take()]
+  await end()
+  await Promise.all(taken)
+  expect(most).toBe(1)
+})
+
 test('a snapshot waits for writes alone, and no longer than its turn', async () => {
   await writes.enter('game', { isRead: true })
   expect(await writes.snapshot('game', () => 'taken')).toBe('taken')

@@ -154,7 +154,7 @@ test("a page's requests are answered as far as its plugin may, and its changes c
 })
 
 test('what a page changes of the start runs only once the person starts the game', async () => {
-  const { service, project, send, save, onDisk } = await start()
+  const { service, project, send, save, run, onDisk } = await start()
   const held = async () => (await service.ask<ProjectRecord>(`/projects/${project.id}`)).startChangedBy
   await save('index.html', '<h1>Fox</h1>')
   await save('levels.js', 'export {}')
@@ -169,6 +169,7 @@ test('what a page changes of the start runs only once the person starts the game
   expect(await held()).toBe('acme/kit')
   await send('DELETE', 'preview')
   expect(await background()).toMatchObject([409, { code: 'PROJECT_NOT_STARTED' }])
+  expect(await run('ship')).toEqual([409, { error: expect.stringContaining('once the person starts it') }])
   expect(await onDisk('mark.txt')).toBeUndefined()
 
   await send('POST', 'preview')

@@ -417,7 +417,10 @@ test('the contents are those of a static game or of the last build', async () =>
     source: 'files',
     folders: [{ path: 'index.html', bytes: 1 }],
   })
+  const linked = await game(builtBy(''))
+  await symlink(await folderWith({ 'index.html': 'private' }), join(linked.workspacePath, 'dist'))
   for (const project of [
+    linked,
     await game(builtBy('')),
     await game({ 'package.json': '{' }),
     { ...(await game({})), startupDirectory: 'gone' },

@@ -398,7 +398,7 @@ test('a project builds once at a time, and a build ends with its client or its p
   expect(isProcessRunning(pid)).toBe(false)
 })
 
-test('publishing waits for the agent and has none of its half changes, and undoing waits for publishing', async () => {
+test('publishing and exporting wait for the agent and have none of its half changes, and undoing waits for publishing', async () => {
   const answered = Promise.withResolvers<void>()
   const service = await startLocalDebugService()
   await connectModel(service, {
@@ -407,6 +407,8 @@ test('publishing waits for the agent and has none of its half changes, and undoi
       { text: 'Done', until: answered.promise },
       { calls: [{ name: 'write', args: { path: 'level.txt', content: '2' } }] },
       { text: 'Done' },
+      { calls: [{ name: 'write', args: { path: 'level.txt', content: '3' } }] },
+      { text: 'Done' },
     ],
     aside: 'Leap',
   })
@@ -414,14 +416,12 @@ test('publishing waits for the agent and has none of its half changes, and undoi
   const conversation = await service.ask<{ id: string }>(`/projects/${id}/conversations`, {})
   const path = `/projects/${id}/conversations/${conversation.id}`
   const publish = () => tryPublish(service, id, { accessToken: LOCAL_DEBUG_ACCESS_TOKEN })
+  const exportBuild = () => outcome(service.request(`/projects/${id}/build`, { method: 'POST' }))
   const events = await follow(service, `/projects/${id}/events`)
 
   await service.ask(`${path}/turns`, { prompt: 'Make a jumping game' })
   expect(await publish()).toMatchObject({ status: 409, code: 'agent_busy_publishing' })
-  expect(await outcome(service.request(`/projects/${id}/build`, { method: 'POST' }))).toMatchObject({
-    status: 409,
-    code: 'agent_busy_building',
-  })
+  expect(await exportBuild()).toMatchObject({ status: 409, code: 'agent_busy_building' })
   answered.resolve()
   const turnClosed = async () => {
     let frame = ''
@@ -430,13 +430,18 @@ test('publishing waits for the agent and has none of its half changes, and undoi
   }
   const checkpointId = await turnClosed()
 
-  const halfChanged = publish()
-  await expect.poll(() => readdir(workspacePath)).toContain('pid')
-  await service.ask(`${path}/turns`, { prompt: 'Let it jump higher' })
-  await expect.poll(() => readFile(join(workspacePath, 'level.txt'), 'utf8')).toBe('2')
-  await writeFile(join(workspacePath, 'go'), '')
-  expect(await halfChanged).toMatchObject({ status: 409, code: 'agent_changed_files' })
-  await turnClosed()
+  for (const [build, level] of [
+    [publish, '2'],
+    [exportBuild, '3'],
+  ] as const) {
+    const halfChanged = build()
+    await expect.poll(() => readdir(workspacePath)).toContain('pid')
+    await service.ask(`${path}/turns`, { prompt: 'Let it jump higher' })
+    await expect.poll(() => readFile(join(workspacePath, 'level.txt'), 'utf8')).toBe(level)
+    await writeFile(join(workspacePath, 'go'), '')
+    expect(await halfChanged).toMatchObject({ status: 409, code: 'agent_changed_files' })
+    await turnClosed()
+  }
 
   const publishing = publish()
   await expect.poll(() => readdir(workspacePath)).toContain('pid')

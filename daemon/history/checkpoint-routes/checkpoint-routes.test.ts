@@ -246,6 +246,16 @@ describe('undoing a turn', () => {
     expect((await game.request('POST', `${game.turn(0)}/undo`)).body).toMatchObject({ changed: ['a'] })
   })
 
+  test('goes on beside a request that waits for a model', async () => {
+    await using game = await startProject([{ a: '1' }])
+    const answer = Promise.withResolvers<void>()
+    game.server.post('/projects/:projectId/canvas/text/generate', () => answer.promise)
+    const writing = game.request('POST', 'canvas/text/generate')
+    expect(await game.request('POST', `${game.turn(0)}/undo`)).toMatchObject({ body: { changed: ['a'] } })
+    answer.resolve()
+    await writing
+  })
+
   test('is refused while something else works on the files', async () => {
     await using game = await startProject([{ a: '1' }])
     const undo = () => game.request('POST', `${game.turn(0)}/undo`)
