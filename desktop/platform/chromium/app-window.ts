@@ -6,89 +6,40 @@ import type { Size, Window, WindowEvents, WindowOptions } from '../window.ts'
 import type { Session } from './connection.ts'
 import { PageBridge } from './page-bridge.ts'
 import type { ChromiumPage } from './page.ts'
+import {
+  closePeers,
+  holdClose,
+  keepKeys,
+  limitDialogs,
+  refuseFiles,
+  watchWindow,
+  type Keys,
+} from './window-scripts/index.ts'
 
 /** An isolated world: the page's scripts can't see what runs in it. */
 const WORLD = 'brivalto-window'
 const BINDING = 'brivaltoWindowEvent'
-const WATCH_SCRIPT = `if (window === top) {
-  let focused, timer
-  const tell = () => {
-    clearTimeout(timer)
-    if (focused !== (focused = document.hasFocus())) ${BINDING}(focused ? 'focused' : 'blurred')
-    // While a frame holds the focus, the top window gets no focus events.
-    if (document.activeElement?.localName === 'iframe') timer = setTimeout(tell, 250)
-  }
-  for (const name of ['focus', 'blur', 'pageshow', 'visibilitychange']) addEventListener(name, () => setTimeout(tell))
-  for (const name of ['resize', 'visibilitychange']) addEventListener(name, () => ${BINDING}('placed'))
-}`
-/**
- * Plugins' pages have no network of their own, but Chromium ignores the policy that closes WebRTC. They are the only
- * pages inside a frame of the interface's own origin, so this finds them, and every frame that they make.
- */
-const NO_PEERS_SCRIPT = `{
-  const origins = location.ancestorOrigins
-  if (origins.length > 1 && origins[origins.length - 2] === origins[origins.length - 1])
-    for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) delete globalThis[name]
-}`
-/**
- * The browser reports a close only as a "beforeunload" dialog, and raises one dialog for all frames. A game's would take
- * the place of ours and let the window close unsaved, so frames get a copy of the event, which raises none.
- */
-const HOLD_CLOSE_SCRIPT = `addEventListener('beforeunload', (event) => {
-  if (window === top) return event.preventDefault()
-  if (!event.isTrusted) return
-  event.stopImmediatePropagation()
-  dispatchEvent(new Event('beforeunload'))
-}, true)`
 
 /**
- * Keys with which the browser would save the page, open windows of its own or close this one. By key code, as it matches
- * them itself, since a Cyrillic keyboard has no "s". The interface keeps Ctrl+N, which starts a new game there.
- * The browser's search is among them, because no page hears that Ctrl+W is pressed in its field.
+ * Keys with which the browser would save the page, open windows of its own or close this one. Its search is among them,
+ * because no page hears that Ctrl+W is pressed in its field.
  */
-const KEEP_KEYS_SCRIPT = `addEventListener('keydown', (event) => {
-  const command = ${process.platform === 'darwin' ? 'event.metaKey' : 'event.ctrlKey'}
-  const letter = event.keyCode >= 65 && event.keyCode <= 90
-  const chord = (command ? 'Command ' : '') + (event.altKey ? 'Alt ' : '') + (event.shiftKey ? 'Shift ' : '') +
-    (letter ? String.fromCharCode(event.keyCode) : event.key)
-  if (${
-    process.platform === 'darwin'
-      ? '/^Command ([DFGOPSTUWY]|Shift ([ABDGJMNOPTW]|Delete))$/'
-      : '/^(Command ([DFGHJOPSTUW]|F4|Shift ([ABDEGKMNOPSTWY]|Delete))|Alt ([EF]|Home|Shift [IP])|Shift Escape|F1|F3|F7|F9)$/'
-  }.test(chord) || (window !== top && chord === 'Command N')) event.preventDefault()
-}, true)`
-
-/** As in the interface, a file dropped on a game that takes none does nothing. Listens last, after the game. */
-const REFUSE_FILES_SCRIPT = `if (window !== top) {
-  const refuse = (event) => {
-    if (event.defaultPrevented || !event.dataTransfer.types.includes('Files')) return
-    event.preventDefault()
-    event.dataTransfer.dropEffect = 'none'
-  }
-  addEventListener('dragover', () => addEventListener('dragover', refuse, { once: true }), true)
-}`
-
-/**
- * A game's "alert" stands above the whole window, and one in every frame of the game would lock it for good. So a game
- * without the focus opens none, and after three within 10 seconds of play it opens no more until it is loaded again.
- */
-const LIMIT_DIALOGS_SCRIPT = `if (window !== top) {
-  const opened = []
-  let waited = 0
-  let isSilent = false
-  for (const [name, dismissed] of [['alert'], ['confirm', false], ['prompt', null]]) {
-    const open = globalThis[name]
-    globalThis[name] = (...texts) => {
-      const now = performance.now() - waited
-      isSilent ||= now - opened.at(-3) < 10_000
-      if (isSilent || !document.hasFocus()) return dismissed
-      opened.push(now)
-      const answer = open(...texts)
-      waited = performance.now() - now
-      return answer
-    }
-  }
-}`
+const KEPT_KEYS: Keys =
+  process.platform === 'darwin'
+    ? {
+        Command: 'D F G O P S T U W Y',
+        'Shift Command': 'A B D G J M N O P T W Delete',
+      }
+    : {
+        Control: 'D F G H J O P S T U W F4',
+        'Control Shift': 'A B D E G K M N O P S T W Y Delete',
+        Alt: 'E F Home',
+        'Alt Shift': 'I P',
+        Shift: 'Escape',
+        '': 'F1 F3 F7 F9',
+      }
+/** Starts a new game in the interface. Elsewhere it would open a browser window. */
+const INTERFACE_KEYS: Keys = { [process.platform === 'darwin' ? 'Command' : 'Control']: 'N' }
 
 /** A browser window without an address bar. Its frame is the system's, and it can't be hidden. */
 export class AppWindow extends EventEmitter<WindowEvents> implements Window {
@@ -115,25 +66,25 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
     const { devtools } = this.page
     devtools.on('Runtime.bindingCalled', ({ name, payload }) => name === BINDING && this.#changed(payload))
     this.#bridge = bridge && new PageBridge(this.page, bridge)
+    if (bridge) this.#answerClose()
+    else this.#acceptUnload()
     await Promise.all([
       devtools.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
-      devtools.send('Page.addScriptToEvaluateOnNewDocument', { source: WATCH_SCRIPT, worldName: WORLD }),
+      runFirst(devtools, `(${String(watchWindow)})(${BINDING})`, WORLD),
       useContentSize
         ? this.#setContentSize({ width, height }, { left: x, top: y })
         : this.#setBounds({ left: x, top: y, width, height }),
       this.page.forEachSession((session) =>
         Promise.all([
-          session.send('Page.addScriptToEvaluateOnNewDocument', {
-            source: `${KEEP_KEYS_SCRIPT}\n${REFUSE_FILES_SCRIPT}`,
-            worldName: WORLD,
-          }),
-          session.send('Page.addScriptToEvaluateOnNewDocument', { source: LIMIT_DIALOGS_SCRIPT }),
+          runFirst(session, call(keepKeys, KEPT_KEYS, INTERFACE_KEYS), WORLD),
+          runFirst(session, call(refuseFiles), WORLD),
+          runFirst(session, call(limitDialogs)),
+          bridge && runFirst(session, call(holdClose), WORLD),
+          bridge && runFirst(session, call(closePeers)),
         ]),
       ),
       title && this.#showTitle(title),
       this.#bridge?.install(),
-      bridge ? this.#holdClose() : this.#acceptUnload(),
-      bridge && this.#closePeers(),
     ])
   }
 
@@ -189,7 +140,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
     if (this.isFocused) this.emit('focused')
   }
 
-  async #holdClose() {
+  #answerClose() {
     const { devtools, targetId } = this.page
     const leaving = ({ frameId, url }: { frameId: string; url: string }) => {
       if (frameId === targetId) this.#destination = url
@@ -222,15 +173,6 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
       // Or "Back" would lead to the empty page that the window started with.
       devtools.send('Page.resetNavigationHistory').catch(ignoreClosedTarget)
     })
-    await this.page.forEachSession((session) =>
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: HOLD_CLOSE_SCRIPT, worldName: WORLD }),
-    )
-  }
-
-  #closePeers() {
-    return this.page.forEachSession((session) =>
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: NO_PEERS_SCRIPT }),
-    )
   }
 
   /** As under Electron, a game can't hold a window. The browser also crashes if a page closes under a frame's question. */
@@ -253,4 +195,13 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
         : page.allowsNavigation({ url, isMainFrame: true, from: page.url })
     page.devtools.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreClosedTarget)
   }
+}
+
+/** Runs a script in each new document, before the document's own. */
+function runFirst(session: Session, source: string, worldName?: string) {
+  return session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName })
+}
+
+function call<Arguments extends unknown[]>(script: (...args: Arguments) => void, ...args: Arguments) {
+  return `(${String(script)})(...${JSON.stringify(args)})`
 }

@@ -1,0 +1,98 @@
+export type WindowReport = 'focused' | 'blurred' | 'placed'
+
+export function watchWindow(report: (event: WindowReport) => void) {
+  if (window !== top) return
+  let focused: boolean | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const tell = () => {
+    clearTimeout(timer)
+    if (focused !== (focused = document.hasFocus())) report(focused ? 'focused' : 'blurred')
+    // While a frame holds the focus, the top window gets no focus events.
+    if (document.activeElement?.localName === 'iframe') timer = setTimeout(tell, 250)
+  }
+  for (const name of ['focus', 'blur', 'pageshow', 'visibilitychange'])
+    addEventListener(name, () => setTimeout(tell))
+  for (const name of ['resize', 'visibilitychange']) addEventListener(name, () => report('placed'))
+}
+
+/** Letters and the names of other keys, by the modifiers held with them. */
+export type Keys = Record<string, string>
+
+/**
+ * By key code, as the browser matches them itself, since a Cyrillic keyboard has no "s". `ofInterface` are those that the
+ * top frame answers.
+ */
+export function keepKeys(kept: Keys, ofInterface: Keys) {
+  const has = (keys: Keys, { ctrlKey, altKey, shiftKey, metaKey, keyCode, key }: KeyboardEvent) => {
+    const modifiers = { Control: ctrlKey, Alt: altKey, Shift: shiftKey, Command: metaKey }
+    const held = Object.entries(modifiers).flatMap(([name, isHeld]) => (isHeld ? name : []))
+    const isLetter = keyCode >= 65 && keyCode <= 90
+    return keys[held.join(' ')]?.split(' ').includes(isLetter ? String.fromCharCode(keyCode) : key)
+  }
+  const keep = (event: KeyboardEvent) => {
+    if (has(kept, event) || (window !== top && has(ofInterface, event))) event.preventDefault()
+  }
+  addEventListener('keydown', keep, true)
+}
+
+/** As in the interface, a file dropped on a game that takes none does nothing. Listens last, after the game. */
+export function refuseFiles() {
+  if (window === top) return
+  const refuse = (event: DragEvent) => {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'none'
+  }
+  addEventListener('dragover', () => addEventListener('dragover', refuse, { once: true }), true)
+}
+
+/**
+ * A game's "alert" stands above the whole window, and one in every frame of the game would lock it for good. So a game
+ * without the focus opens none, and after three within 10 seconds of play it opens no more until it is loaded again.
+ */
+export function limitDialogs() {
+  if (window === top) return
+  const opened: number[] = []
+  let waited = 0
+  let isSilent = false
+  const limit = <Answer>(open: (...texts: string[]) => Answer, dismissed: Answer) => {
+    return (...texts: string[]) => {
+      const now = performance.now() - waited
+      isSilent ||= now - opened.at(-3)! < 10_000
+      if (isSilent || !document.hasFocus()) return dismissed
+      opened.push(now)
+      const answer = open(...texts)
+      waited = performance.now() - now
+      return answer
+    }
+  }
+  Object.assign(window, {
+    alert: limit(alert, undefined),
+    confirm: limit(confirm, false),
+    prompt: limit(prompt, null),
+  })
+}
+
+/**
+ * The browser reports a close only as a "beforeunload" dialog, and raises one dialog for all frames. A game's would take
+ * the place of ours and let the window close unsaved, so frames get a copy of the event, which raises none.
+ */
+export function holdClose() {
+  const hold = (event: Event) => {
+    if (window === top) return event.preventDefault()
+    if (!event.isTrusted) return
+    event.stopImmediatePropagation()
+    dispatchEvent(new Event('beforeunload'))
+  }
+  addEventListener('beforeunload', hold, true)
+}
+
+/**
+ * Plugins' pages have no network of their own, but Chromium ignores the policy that closes WebRTC. They are the only
+ * pages inside a frame of the interface's own origin, so this finds them, and every frame that they make.
+ */
+export function closePeers() {
+  const origins = location.ancestorOrigins
+  if (origins.length < 2 || origins[origins.length - 2] !== origins[origins.length - 1]) return
+  for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) Reflect.deleteProperty(window, name)
+}
