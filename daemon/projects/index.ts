@@ -12,13 +12,18 @@ import type { FileRouteServices } from './routes/file-routes.ts'
 import { registerProjectRoutes } from './routes/index.ts'
 import type { ProjectRouteServices } from './routes/project-routes.ts'
 
-const CUT_OFF_IN_DATA = ['{,*/}*.tmp', 'projects/*/{,session/,plugin-storage/,removals/}*.tmp']
-/** Other programs write there too, so only the service's own places and names. */
-const CUT_OFF_IN_WORKSPACE = [
-  'brivalto.json.*.tmp',
-  '{canvas,.brivalto}/{,*/,*/*/}*.tmp',
-  '{,*/}{.brv,.tuning}-*.tmp',
+/** Any file's name, also one with a dot, which "*" leaves out. */
+const TEMPORARY = '{,.}*.tmp'
+const CUT_OFF_IN_DATA = [`**/${TEMPORARY}`]
+/** The file history clears its own, projects have their own rule, and the shell's browsers write what is theirs. */
+const NOT_IN_DATA = [
+  'projects/*/{checkpoints,workspace}',
+  'shell/{partitions,window-profile}',
+  '**/node_modules',
 ]
+/** The service's own folders, and as deep as the person's files mostly lie. */
+const CUT_OFF_IN_WORKSPACE = [`{canvas,.brivalto}/**/${TEMPORARY}`, `{,*/,*/*/}${TEMPORARY}`]
+const NOT_IN_WORKSPACE = ['node_modules', '.git']
 
 interface Needs extends Pick<
   ProjectManagerOptions,
@@ -75,9 +80,9 @@ export function createProjectServices(needs: Needs) {
 
     /** Removes what an earlier run of the service was writing when it was killed. */
     async removeCutOffWrites() {
-      await removeCutOffWrites(dataDirectory, CUT_OFF_IN_DATA)
+      await removeCutOffWrites(dataDirectory, CUT_OFF_IN_DATA, NOT_IN_DATA)
       for (const { workspacePath } of manager.list())
-        await removeCutOffWrites(workspacePath, CUT_OFF_IN_WORKSPACE)
+        await removeCutOffWrites(workspacePath, CUT_OFF_IN_WORKSPACE, NOT_IN_WORKSPACE)
     },
 
     /** Deletes a project with everything that the application holds of it. A folder that was chosen for it stays. */

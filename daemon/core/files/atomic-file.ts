@@ -58,11 +58,18 @@ export function pathBeside(path: string, ending: string): string {
   return join(dirname(path), `${basename(path).slice(0, KEPT_NAME_LENGTH)}.${randomUUID()}.${ending}`)
 }
 
-/** Removes the temporary files that match a glob pattern and whose writes ended with an earlier run of the service. */
-export async function removeCutOffWrites(folder: string, patterns: string[]): Promise<void> {
-  for await (const name of glob(patterns, { cwd: folder })) {
+/**
+ * Removes the temporary files and folders that match the glob patterns and whose writes ended with an earlier run of the
+ * service.
+ */
+export async function removeCutOffWrites(
+  folder: string,
+  patterns: string[],
+  exclude: string[],
+): Promise<void> {
+  for await (const name of glob(patterns, { cwd: folder, exclude })) {
     const path = join(folder, name)
     const status = isHalfWritten(name) ? await stat(path).catch(ifMissing(undefined)) : undefined
-    if (status && status.mtimeMs < performance.timeOrigin) await rm(path, { force: true })
+    if (status && status.mtimeMs < performance.timeOrigin) await rm(path, { recursive: true, force: true })
   }
 }

@@ -8,7 +8,7 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { migrateLegacyAudioJob } from '#shared/media/audio/audio-legacy.ts'
 import type { ToolRun, ToolRunFile } from '#shared/media/tool-run.ts'
-import { replaceFile } from '../../core/files/atomic-file.ts'
+import { pathBeside, replaceFile } from '../../core/files/atomic-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 
@@ -81,7 +81,7 @@ export class RunStore {
       ...changes,
     }
 
-    const temporary = join(this.#folder, `.${run.id}.tmp`)
+    const temporary = pathBeside(join(this.#folder, run.id), 'tmp')
     // Flushed, because the journal that could fetch the result again is cleared next.
     const write = (name: string, data: string | Uint8Array) =>
       writeFile(join(temporary, name), data, { flush: true })
