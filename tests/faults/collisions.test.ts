@@ -2,15 +2,14 @@ import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { expect, onTestFailed, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { itemsOf } from '../outside-agents/conversation.ts'
 import { prepareBusyProject } from '../support/busy-project.ts'
 import { processesWith } from '../support/processes.ts'
-import { seeded } from '../support/seeded.ts'
+import { seeded, testSeeds } from '../support/seeded.ts'
 import type { TestService } from '../support/test-service.ts'
 
 const KILLS = Number(process.env.TEST_KILLS ?? 3)
-const SEED = Number(process.env.TEST_SEED ?? Date.now() % 1_000_000)
 /** How long the service works before it is killed, at most. */
 const LONGEST_RUN = 1500
 
@@ -51,12 +50,11 @@ test.skipIf(platform === 'win32')(
   },
 )
 
-test.skipIf(platform === 'win32')(
-  `killed ${KILLS} times at random moments, the service loses nothing that it answered`,
+test.skipIf(platform === 'win32').each(testSeeds(1))(
+  `killed ${KILLS} times at random moments, the service loses nothing that it answered (seed %i)`,
   { timeout: 60_000 + KILLS * 20_000 },
-  async () => {
-    onTestFailed(() => console.error(`Repeat this with TEST_SEED=${SEED}`))
-    const random = seeded(SEED)
+  async (seed) => {
+    const random = seeded(seed)
     const { work, start, temporary, ...prepared } = await prepareBusyProject({ random })
     let { service } = prepared
     for (let kill = 0; kill < KILLS; kill++) {

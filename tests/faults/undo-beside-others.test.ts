@@ -3,31 +3,29 @@ import { existsSync } from 'node:fs'
 import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { expect, onTestFailed, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { itemsOf, joinConversation } from '../outside-agents/conversation.ts'
 import { node } from '../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../support/canvas/canvas-store.ts'
 import { connectModel } from '../support/connected-model.ts'
 import { startMediaProviders } from '../support/media/media-providers.ts'
-import { seeded } from '../support/seeded.ts'
+import { seeded, testSeeds } from '../support/seeded.ts'
 import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
 const TURNS = Number(process.env.TEST_TURNS ?? 6)
-const SEED = Number(process.env.TEST_SEED ?? Date.now() % 1_000_000)
 /** Files that both the agent and the person change, besides the board. */
 const SHARED = ['player.js', 'level.js']
 const BOARD = 'canvas/boards/main.json'
 
 const run = promisify(execFile)
 
-test.skipIf(process.platform === 'win32')(
-  'beside an agent whose turns are undone, all that a person makes stays, or is asked about',
+test.skipIf(process.platform === 'win32').each(testSeeds(1))(
+  'beside an agent whose turns are undone, all that a person makes stays, or is asked about (seed %i)',
   { timeout: 60_000 + TURNS * 10_000 },
-  async () => {
-    onTestFailed(() => console.error(`Repeat this with TEST_SEED=${SEED}`))
-    const random = seeded(SEED)
+  async (seed) => {
+    const random = seeded(seed)
     const pick = <T>(items: readonly T[]) => items[Math.floor(random() * items.length)]!
 
     const service = await startTestService()

@@ -7,3 +7,11 @@ export function seeded(seed: number) {
     return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
   }
 }
+
+/**
+ * The seeds with which a random test runs: always the same, so that unchanged code passes or fails alike. One that has
+ * found a fault joins them. `npm run test:faults` takes a new one.
+ */
+export function testSeeds(...fixed: number[]) {
+  return process.env.TEST_SEED ? [Number(process.env.TEST_SEED)] : fixed
+}
