@@ -19,7 +19,10 @@ beforeEach(async () => {
 
 const at = (name: string) => join(project.workspacePath, name)
 const write = (name: string) => writeFile(at(name), name)
-const snapshot = () => work.turnSnapshot(project, () => store.snapshot(project))
+const snapshot = () =>
+  work.turnSnapshot(project, (beginsRun) =>
+    beginsRun ? store.snapshotForTurn(project) : store.snapshot(project),
+  )
 
 const start = (call: string) => work.callStarts('game', call, 'bash')
 const report = (call: string) => work.callStarts('game', call, 'bash', true)
@@ -142,6 +145,19 @@ test.each([
   await snapshot()
   for (const call of calls) await call('1')
   expect(await hasChanged()).toBe(changes)
+})
+
+test('what a turn changed and ignored is still there when another message follows in its run', async () => {
+  await write('log')
+  const before = await snapshot()
+  await start('1')
+  await writeFile(at('log'), 'more')
+  await writeFile(at('.gitignore'), 'log')
+  await end('1')
+  expect(await changes(before, await snapshot())).toEqual([
+    { path: '.gitignore', kind: 'added' },
+    { path: 'log', kind: 'modified' },
+  ])
 })
 
 test("a turn that is closed late is the agent's work alone too", async () => {

@@ -112,12 +112,15 @@ export class AgentWork {
     }
   }
 
-  /** Takes a snapshot with which a turn begins or ends. */
-  async turnSnapshot(project: ProjectRecord, take: () => Promise<string>): Promise<string> {
+  /** Takes a snapshot with which a turn begins or ends. `take` is told whether a run begins with it. */
+  async turnSnapshot(project: ProjectRecord, take: (beginsRun: boolean) => Promise<string>): Promise<string> {
+    const runUnderWay = () => {
+      const run = this.#runs.get(project.id)
+      return run?.isOver ? undefined : run
+    }
     // Not one of the queued marks: it may wait for a request whose write waits for those.
-    const commit = await take()
-    const known = this.#runs.get(project.id)
-    const run = known && !known.isOver ? known : this.#begin(project)
+    const commit = await take(!runUnderWay())
+    const run = runUnderWay() ?? this.#begin(project)
     const at = now()
     addMark(run, { commit, author: authorNow(run), began: at, ended: at })
     for (const call of run.calls) note(run, { ended: call })

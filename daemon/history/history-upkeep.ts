@@ -54,16 +54,16 @@ export class HistoryUpkeep {
 
   /**
    * Records the project's files while nothing writes to them. Before a message, that one's signal ends the wait for
-   * that.
+   * that. What is ignored by now is left out when a run begins, and not in the midst of one, which may have changed it.
    */
-  snapshot(project: ProjectRecord, message?: AbortSignal): Promise<string> {
+  snapshot(project: ProjectRecord, message?: AbortSignal, beginsRun = false): Promise<string> {
     const { writes, projects, pluginChanges } = this.#around
     const record = async () => {
       if (!projects.get(project.id)) throw new Error('Project not found')
       await this.#assertRestored(project)
       // Recorded any later, a plugin's change would include the turn that follows.
       await pluginChanges.settle(project)
-      return await this.#record(project, message !== undefined)
+      return await this.#record(project, beginsRun)
     }
     return writes.snapshot(project.id, record, message)
   }
@@ -88,10 +88,10 @@ export class HistoryUpkeep {
       throw new RequestError(409, 'Recover the interrupted file restore before continuing.')
   }
 
-  #record(project: ProjectRecord, beginsTurn = false) {
+  #record(project: ProjectRecord, beginsRun = false) {
     const { store, withCanvasLock } = this.#around
     return withCanvasLock(project, () =>
-      beginsTurn ? store.snapshotForTurn(project) : store.snapshot(project),
+      beginsRun ? store.snapshotForTurn(project) : store.snapshot(project),
     )
   }
 

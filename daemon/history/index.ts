@@ -74,7 +74,7 @@ export function createHistoryServices(needs: Needs) {
 
     /** Snapshots the project's files as a turn begins or ends. */
     turnSnapshot: (project: ProjectRecord, signal?: AbortSignal) =>
-      agentWork.turnSnapshot(project, () => upkeep.snapshot(project, signal)),
+      agentWork.turnSnapshot(project, (beginsRun) => upkeep.snapshot(project, signal, beginsRun)),
 
     /** What the agent changed between two of them. */
     async turnWork(project: ProjectRecord, from: string, to: string): Promise<TurnWork> {

@@ -71,12 +71,12 @@ async function turnChanges(
   if (isBusy(services, project)) return { changes: items }
 
   const now = await services.snapshot(project)
-  const differing = async (commit: string) =>
-    new Set((await store.diff(project, commit, now)).map(({ path }) => path))
-  const [sinceBefore, sinceAfter] = await Promise.all([differing(range.before), differing(range.after)])
+  const [sinceBefore, sinceAfter] = await Promise.all(
+    [range.before, range.after].map((commit) => store.differing(project, commit, now)),
+  )
   const stateOf = (path: string) => {
-    if (!sinceAfter.has(path)) return 'applied'
-    return sinceBefore.has(path) ? 'changed' : 'undone'
+    if (!sinceAfter!.has(path)) return 'applied'
+    return sinceBefore!.has(path) ? 'changed' : 'undone'
   }
   return { changes: items.map((item) => ({ ...item, state: stateOf(item.path) })) }
 }

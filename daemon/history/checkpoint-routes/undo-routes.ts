@@ -194,7 +194,7 @@ async function pendingPaths(
   if (undone.reapply) return undone.reapply
   // Records of older releases don't name the paths. Only those still as before the turn were surely taken back.
   const now = await store.snapshot(project)
-  const differing = await differingPaths(store, project, range.before, now)
+  const differing = await store.differing(project, range.before, now)
   const turn = await store.diff(project, range.before, range.after)
   return Object.fromEntries(
     turn.filter(({ path }) => !differing.has(path)).map(({ path }) => [path, undone.previous]),
@@ -210,17 +210,8 @@ async function countRemaining(
   now: string,
 ): Promise<number> {
   // A list that was joined, or a file that a server writes again, differs and is undone all the same.
-  const differing = (await differingPaths(store, project, range.before, now)).difference(new Set(undone))
+  const differing = (await store.differing(project, range.before, now)).difference(new Set(undone))
   const turn = await store.diff(project, range.before, range.after)
   const remaining = turn.filter(({ path }) => kept.includes(path) || differing.has(path))
   return remaining.filter(({ path }) => !isNeverConflict(path)).length
-}
-
-async function differingPaths(
-  store: CheckpointStore,
-  project: ProjectRecord,
-  from: string,
-  to: string,
-): Promise<Set<string>> {
-  return new Set((await store.diff(project, from, to)).map(({ path }) => path))
 }

@@ -433,6 +433,33 @@ describe('undoing a turn', () => {
     ])
   })
 
+  test('brings back what the turn renamed or deleted, and ignored', async () => {
+    await write({ 'config.js': 'key', 'backup/deep/one': '1' })
+    before = await checkpoints.snapshotForTurn(project)
+    await rename(at('config.js'), at('config.example.js'))
+    await write({ backup: undefined, '.gitignore': 'config.js\nbackup/\n' })
+    after = await checkpoints.snapshot(project)
+    const found = await workspace()
+
+    const changed = ['.gitignore', 'backup/deep/one', 'config.example.js', 'config.js']
+    expect((await checkpoints.diff(project, before, after)).map(({ path }) => path)).toEqual(changed)
+    const { previous } = await checkpoints.undo(project, { before, after })
+    expect(await workspace()).toMatchObject({ 'config.js': 'key', 'backup/deep/one': '1' })
+    const reapply = Object.fromEntries(changed.map((path) => [path, previous]))
+    await checkpoints.undo(project, { before, after }, { reapply })
+    expect(await workspace()).toEqual(found)
+
+    // Somebody has put another in its place since.
+    await checkpoints.snapshotForTurn(project)
+    await write({ 'config.js': 'mine' })
+    await expect(checkpoints.undo(project, { before, after })).rejects.toMatchObject({
+      conflicts: ['config.js'],
+      blocked: ['config.js'],
+    })
+    await checkpoints.restore(project, before)
+    expect(await workspace()).toMatchObject({ 'config.js': 'mine', 'backup/deep/one': '1' })
+  })
+
   test('takes back what git tracks, wherever it lies', async () => {
     const tracked = { 'build/config.js': '1', 'private/deep/key': '1', 'private/gone': '1' }
     await write({ '.gitignore': 'private', ...tracked, 'build/bundle.js': '1', 'private/other': '1' })

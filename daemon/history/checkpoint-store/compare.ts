@@ -22,8 +22,19 @@ export interface FileChange {
   path: string
   from?: FileSide
   to?: FileSide
-  /** An ignored file that only one snapshot has: perhaps git has merely begun or ceased to track it. */
-  isUntold?: true
+  /**
+   * Only one snapshot has the file, and the other may have left it out, since it was ignored there. "tracked": it is
+   * ignored in both, so perhaps git has merely begun or ceased to track it.
+   */
+  untold?: 'ignored' | 'tracked'
+}
+
+/**
+ * Whether a difference between the two ends of a turn is the turn's own. What a snapshot held stays recorded for the
+ * whole turn, so that a file it lacks afterwards is gone; one that it lacked before may only have been ignored.
+ */
+export function isOfOneTurn({ from, untold }: FileChange): boolean {
+  return from !== undefined || untold !== 'ignored'
 }
 
 export interface Comparison {
@@ -47,8 +58,8 @@ export async function storedFile(store: string, tree: string, path: string): Pro
 }
 
 /**
- * Compares two snapshots, leaving out paths that either could not read or that its `.gitignore` files ignore. `also`
- * are further snapshots whose unreadable and ignored paths count too.
+ * Compares two snapshots, leaving out paths that either could not read. `also` are further snapshots whose unreadable
+ * and ignored paths count too.
  */
 export async function compare(
   store: string,
@@ -112,13 +123,14 @@ class TreeComparison {
       return (entry ? [isFolder(entry)] : kinds).some((kind) => rule.ignores(path, kind))
     })
     // A snapshot doesn't tell whether there was an ignored file. One that is ignored wherever it was recorded is
-    // tracked by git, and then those of one turn would each have it.
+    // tracked by git.
     const isUntold = entries.some((entry, index) => !entry && ignored[index])
-    if (isUntold && entries.some((entry, index) => entry && !ignored[index])) return []
+    const isTracked = entries.every((entry, index) => !entry || ignored[index])
+    const untold = isUntold ? (isTracked ? 'tracked' : 'ignored') : undefined
 
     const inside = kinds.includes(true) ? await this.#inside(path, entries, rules) : []
     if (!kinds.includes(false)) return inside
-    return [...inside, { path, from: fileSide(from), to: fileSide(to), ...(isUntold && { isUntold }) }]
+    return [...inside, { path, from: fileSide(from), to: fileSide(to), ...(untold && { untold }) }]
   }
 
   #inside(path: string, entries: (TreeEntry | undefined)[], rules: GitignoreRules[]): Promise<FileChange[]> {

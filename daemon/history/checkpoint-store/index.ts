@@ -7,7 +7,14 @@ import type { TurnRange } from '../checkpoint-extension.ts'
 import { hasObjectFile } from '../checkpoint-objects/index.ts'
 import { readBlobLimited, readCommitTree, readObject } from '../checkpoint-objects/read.ts'
 import { readUnfinished, unfinishedSince } from './apply.ts'
-import { compare, type FileChange, readSnapshots, storedFile, type StoredSnapshot } from './compare.ts'
+import {
+  compare,
+  type FileChange,
+  isOfOneTurn,
+  readSnapshots,
+  storedFile,
+  type StoredSnapshot,
+} from './compare.ts'
 import { type Snapshot, takeSnapshot } from './snapshot.ts'
 import { createStoreTools } from './store-tools.ts'
 import { NOTHING_SWEPT, readCleared, storeSize, type Sweep, sweep } from './sweep.ts'
@@ -127,17 +134,27 @@ export class CheckpointStore {
     return await this.#queue.run(store, () => operation({ store, tools: this.#tools, snapshot }))
   }
 
-  /** The files that differ between two snapshots, by path. What either could not read is not listed. */
+  /** The files that changed between two snapshots of one turn, by path. What either could not read is not listed. */
   async diff(project: CheckpointProject, from: string, to: string): Promise<DiffItem[]> {
     return (await this.changes(project, from, to)).map(toDiffItem)
   }
 
   /** The same with what each snapshot holds of them. */
   async changes(project: CheckpointProject, from: string, to: string): Promise<FileChange[]> {
+    const changes = (await this.#compare(project, from, to)).filter(isOfOneTurn)
+    return changes.sort((a, b) => (a.path < b.path ? -1 : 1))
+  }
+
+  /** The paths that are no longer as in a snapshot. `now` is a newer one, and lacks what was ignored since. */
+  async differing(project: CheckpointProject, commit: string, now: string): Promise<Set<string>> {
+    const changes = await this.#compare(project, commit, now)
+    return new Set(changes.filter(({ to, untold }) => to || untold !== 'ignored').map(({ path }) => path))
+  }
+
+  async #compare(project: CheckpointProject, from: string, to: string): Promise<FileChange[]> {
     const store = checkpointDirectory(project)
     const snapshots = (await readSnapshots(store, from, to)) as [StoredSnapshot, StoredSnapshot]
-    const { changes } = await compare(store, snapshots, this.#tools)
-    return changes.sort((a, b) => (a.path < b.path ? -1 : 1))
+    return (await compare(store, snapshots, this.#tools)).changes
   }
 
   /** The same with the lines that changed, if they can be counted within the limit. */

@@ -10,7 +10,14 @@ import {
   verifyUnchanged,
 } from './apply.ts'
 import { isEmptyBoard, isFileList, isNeverConflict, undoCanvas } from './canvas-undo.ts'
-import { compare, type FileChange, readSnapshots, type StoredSnapshot } from './compare.ts'
+import {
+  compare,
+  type FileChange,
+  type FileSide,
+  isOfOneTurn,
+  readSnapshots,
+  type StoredSnapshot,
+} from './compare.ts'
 import { all } from './limiter.ts'
 import { UNREADABLE } from './record-files.ts'
 import { fileAt, folderAt } from './recorded-folder.ts'
@@ -96,8 +103,7 @@ async function tryRestore(
   const [target] = (await readSnapshots(store, commit)) as [StoredSnapshot]
   const current = await snapshot()
   const { changes: differences, omitted } = await compare(store, [current, target], tools)
-  const isThere = (path: string) => lstatIfPresent(current.paths.resolve(path)) !== undefined
-  const changes = differences.filter(({ path, isUntold }) => !isUntold || !isThere(path))
+  const changes = differences.filter(({ path, untold }) => !untold || isGone(current, path))
   // What the target holds at a place that cannot be read now.
   const unreadable = omitted.filter(({ path, to }) => to && !within(path, unread([target])))
   const blocked = sorted([
@@ -277,14 +283,20 @@ async function planStep(
     compare(store, [end, current, start], tools),
     compare(store, [current, start, end], tools),
   ])
-  const inRange = new Set(pathsOf(range.changes).filter((path) => !scope || scope.has(path)))
-  const wanted = back.changes.filter(({ path }) => inRange.has(path))
+  const inRange = new Set(
+    pathsOf(range.changes.filter((change) => (scope ? scope.has(change.path) : isOfOneTurn(change)))),
+  )
+  // Of what is ignored by now, only the workspace tells.
+  const isTold = ({ path, untold }: FileChange, now: FileSide | undefined) =>
+    untold !== 'ignored' || (now ? inRange.has(path) : isGone(current, path))
+  const present = back.changes.filter((change) => isTold(change, change.from))
+  const wanted = present.filter(({ path }) => inRange.has(path))
   const onlyCopies = pathsOf(wanted.filter((change) => isOnlyCopy(current, change, began)))
   const edited: string[] = []
-  for (const { path, to } of since.changes)
+  for (const { path, to } of since.changes.filter((change) => isTold(change, change.to)))
     if (!isNeverConflict(path) && !(await isEmptyBoard(store, path, to))) edited.push(path)
   const asked = new Set([...edited, ...onlyCopies, ...busy])
-  const obstaclesOf = findObstacles(back.changes.filter(({ from }) => from))
+  const obstaclesOf = findObstacles(present.filter(({ from }) => from))
 
   const changedAgain = new Set<string>()
   for (const change of wanted) {
@@ -302,8 +314,8 @@ async function planStep(
   const unreadable = unread([current])
   const returning = new Set(pathsOf(wanted))
   for (const path of inRange) {
-    const isUntold = isIgnoredNow(current, path) && !returning.has(path)
-    if (within(path, unreadable) || isUntold) plan.unreadable.add(path)
+    const isLeftOut = isIgnoredNow(current, path) && !returning.has(path) && !isGone(current, path)
+    if (within(path, unreadable) || isLeftOut) plan.unreadable.add(path)
   }
 }
 
@@ -350,6 +362,10 @@ function isIgnoredNow({ root }: Snapshot, path: string): boolean {
     if (folder.rules.ignores(place, place !== path)) return true
   }
   return false
+}
+
+function isGone({ paths }: Snapshot, path: string): boolean {
+  return lstatIfPresent(paths.resolve(path)) === undefined
 }
 
 type Place = 'free' | 'taken' | 'folder'
