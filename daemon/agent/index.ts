@@ -4,7 +4,7 @@ import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
-import type { AgentWork } from '../history/agent-work.ts'
+import type { AgentWork } from '../history/agent-work/index.ts'
 import type { ModelServices } from '../models/index.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { AgentAttachmentStore } from './agent-attachments/index.ts'
@@ -71,7 +71,7 @@ interface Needs extends ManagerHooks {
     onHome: (locale: InterfaceLocale) => Promise<ComposerPlugin[]>
     homeSkills: ResolveSkills
   }
-  agentWork: Pick<AgentWork, 'callStarts' | 'callEnds' | 'whileAsked' | 'runOver' | 'resume'>
+  agentWork: Pick<AgentWork, 'callStarts' | 'callReported' | 'callEnds' | 'whileAsked' | 'runOver' | 'resume'>
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
   nameProject: MessageIntakeServices['nameProject']
   startPreview: MessageIntakeServices['startPreview']
@@ -156,7 +156,7 @@ export function createAgentServices(needs: Needs) {
       agentWork.runOver(projectId)
       runningTurns.closed(conversationId)
     },
-    onCallStarted: (...call) => void agentWork.callStarts(...call, true),
+    onCallStarted: (...call) => void agentWork.callReported(...call),
     onCallEnded: (...call) => void agentWork.callEnds(...call),
     createSession: sessionFactory(sessionServices),
     openFile: async (project, { summary }) => {

@@ -2,9 +2,9 @@ import { mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { AgentWork } from './agent-work.ts'
-import { checkpointDirectory, CheckpointStore } from './checkpoint-store/index.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { checkpointDirectory, CheckpointStore } from '../checkpoint-store/index.ts'
+import { AgentWork } from './index.ts'
 
 const store = new CheckpointStore()
 let project: ProjectRecord
@@ -25,8 +25,13 @@ const snapshot = () =>
   )
 
 const start = (call: string) => work.callStarts('game', call, 'bash')
-const report = (call: string) => work.callStarts('game', call, 'bash', true)
+const report = (call: string) => work.callReported('game', call, 'bash')
 const end = (call: string) => work.callEnds('game', call)
+
+/** The clock goes on, while files keep their times. */
+function secondsPass(seconds: number) {
+  vi.spyOn(Date, 'now').mockReturnValue(performance.timeOrigin + performance.now() + seconds * 1_000)
+}
 
 /** After a crash, the service goes on with the turn that was cut off. */
 function restart() {
@@ -43,16 +48,16 @@ async function changes(before: string, after: string) {
 test('a call of an outside agent may have begun shortly before its report, and no earlier', async () => {
   const before = await snapshot()
   await write('saved long before')
-  vi.spyOn(Date, 'now').mockReturnValueOnce(Date.now() + 1_000)
-  await work.callStarts('game', '1', 'bash', true)
+  secondsPass(1)
+  await report('1')
   await write('during')
-  await work.callEnds('game', '1')
+  await end('1')
   await write('just before')
-  await work.callStarts('game', '2', 'bash', true)
-  await work.callEnds('game', '2')
+  await report('2')
+  await end('2')
   await write('long before a report that comes with the end')
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 1_000)
-  await Promise.all([work.callStarts('game', '3', 'bash', true), work.callEnds('game', '3')])
+  secondsPass(2)
+  await Promise.all([report('3'), end('3')])
   await write('saved after')
   const after = await snapshot()
 
@@ -102,6 +107,15 @@ test.each([
       await work.whileAsked('game', 'asks', () => write('its'))
       await end('asks')
       await end('writes')
+    },
+  },
+  {
+    what: 'a call asks, and the person writes meanwhile',
+    turn: async () => {
+      await start('1')
+      await work.whileAsked('game', '1', () => write('mine'))
+      await write('its')
+      await end('1')
     },
   },
   {
@@ -160,6 +174,24 @@ test('what a turn changed and ignored is still there when another message follow
   ])
 })
 
+test('a tool that no longer waits for a long snapshot is told from the person by the time of the files', async () => {
+  const before = await snapshot()
+  await write('mine')
+  const snapshots = Promise.withResolvers<void>()
+  const take = store.snapshot.bind(store)
+  vi.spyOn(store, 'snapshot').mockImplementationOnce(async (of) => {
+    await snapshots.promise
+    return await take(of)
+  })
+  await start('1')
+  await write('its')
+  snapshots.resolve()
+  await end('1')
+  const after = await snapshot()
+
+  expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
+})
+
 test("a turn that is closed late is the agent's work alone too", async () => {
   const before = await snapshot()
   await write('mine')
@@ -172,16 +204,17 @@ test("a turn that is closed late is the agent's work alone too", async () => {
   expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
 })
 
-test("what changed well after a crash in the middle of a call is not the agent's", async () => {
+test("what changed after a crash in the middle of a call is not the agent's", async () => {
   const before = await snapshot()
   await work.callStarts('game', '1', 'bash')
   await write('its')
   const crash = await changedAt('its')
-  const lastNote = (crash - 60_000 + 1) / 1000
-  await utimes(join(checkpointDirectory(project), 'brivalto-turn.jsonl'), lastNote, lastNote)
+  const lastPulse = (crash - 1_000 + 1) / 1000
+  await utimes(join(checkpointDirectory(project), 'brivalto-turn.jsonl'), lastPulse, lastPulse)
   while ((await changedAt('mine')) <= crash + 1) await write('mine')
 
   restart()
+  secondsPass(1)
   const after = await snapshot()
   expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
 })

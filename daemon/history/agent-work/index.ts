@@ -1,0 +1,226 @@
+import { relative, sep } from 'node:path'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { withWriteWatcher, type WriteWatcher } from '../../core/files/watched-writes.ts'
+import type { HttpServer } from '../../core/http/http-server.ts'
+import { settlesWithin } from '../../core/settles-within.ts'
+import type { TurnRange } from '../checkpoint-extension.ts'
+import type { CheckpointStore } from '../checkpoint-store/index.ts'
+import { agentRange } from './agent-range.ts'
+import { changedDuring, whoseTime, writers } from './authors.ts'
+import { type Author, beginRun, note, resumeRun, type Run } from './run.ts'
+
+/**
+ * How long before the report of a call its writes may have begun. An outside agent doesn't wait until the service has
+ * heard of the call.
+ */
+const REPORT_DELAY = 500
+/** Of a mark that takes longer, because a tool wrote huge files, the agent waits no more than this. */
+const LONGEST_WAIT = 2_000
+/** Requests that an agent's own tools send: through a plugin's page, or to start another turn. */
+const AGENT_SECTIONS = new Set(['conversations', 'plugin-files'])
+
+/**
+ * Tells the agent's changes to a project from those that the person and other programs make during its turn. Snapshots
+ * before and after each call that may write say when a file changed; of what the service writes itself, it knows for whom.
+ */
+export class AgentWork {
+  #store: CheckpointStore
+  #mayWrite: (tool: string) => boolean
+  #runs = new Map<string, Run>()
+  #latest = 0
+
+  /** `mayWrite`: whether a tool writes files other than through the service. */
+  constructor(store: CheckpointStore, mayWrite: (tool: string) => boolean) {
+    this.#store = store
+    this.#mayWrite = mayWrite
+  }
+
+  /** Attributes what the routes of a project write to the person. Routes registered before this call are not covered. */
+  install(server: HttpServer) {
+    const watcher = this.#watcher('other')
+    server.addHook('onRoute', (route) => {
+      const [, projects, id, section] = route.url.split('/')
+      if (projects !== 'projects' || id !== ':projectId' || AGENT_SECTIONS.has(section ?? '')) return
+      const { handler } = route
+      route.handler = function (request, reply) {
+        return withWriteWatcher(watcher, () => handler.call(this, request, reply))
+      }
+    })
+  }
+
+  /** Runs something of the service for the agent. */
+  asAgent = <T>(operation: () => T): T => withWriteWatcher(this.#watcher('agent'), operation)
+
+  /** Runs something of the service that goes on for the person. */
+  asPerson = <T>(operation: () => T): T => withWriteWatcher(this.#watcher('other'), operation)
+
+  /**
+   * For an operation that begins between two turns: the returned function tells whether the agent has changed the
+   * project's files since.
+   */
+  watchChanges(projectId: string): () => Promise<boolean> {
+    const earlier = this.#runs.get(projectId)
+    const before = earlier?.agentChanges ?? 0
+    return async () => {
+      const run = this.#runs.get(projectId)
+      if (!run || (run === earlier && run.isOver)) return false
+      // Without a mark, nobody knows what the agent's calls have written.
+      return !(await this.#mark(run)) || run.agentChanges > before
+    }
+  }
+
+  /** Takes a snapshot with which a turn begins or ends. `take` is told whether a run begins with it. */
+  async turnSnapshot(project: ProjectRecord, take: (beginsRun: boolean) => Promise<string>): Promise<string> {
+    const runUnderWay = () => {
+      const run = this.#runs.get(project.id)
+      return run?.isOver ? undefined : run
+    }
+    // Not one of the queued marks: it may wait for a request whose write waits for those.
+    const commit = await take(!runUnderWay())
+    const run = runUnderWay() ?? beginRun(project, this.#runs.get(project.id))
+    this.#runs.set(project.id, run)
+    const at = this.#now()
+    for (const call of run.calls.keys()) note(run, { ended: call, at })
+    await this.#add(run, commit, at)
+    return commit
+  }
+
+  /** Goes on with the run that a crash cut off, so that its last snapshot can be taken. */
+  resume(project: ProjectRecord) {
+    this.#runs.set(project.id, resumeRun(project))
+  }
+
+  /** From here on nothing is noted until the next turn begins. */
+  runOver(projectId: string) {
+    const run = this.#runs.get(projectId)
+    if (run) run.isOver = true
+  }
+
+  /** A tool is about to run, and waits for this for a moment. */
+  async callStarts(projectId: string, callId: string, tool: string): Promise<void> {
+    const run = this.#runs.get(projectId)
+    if (run && this.#mayWrite(tool)) await this.#callBegins(run, callId)
+  }
+
+  async #callBegins(run: Run, call: string) {
+    if (run.calls.size === 0) await settlesWithin(this.#mark(run), LONGEST_WAIT)
+    note(run, { call, since: this.#now() })
+  }
+
+  /** An outside agent doesn't wait: it has begun the call some time ago. */
+  async callReported(projectId: string, call: string, tool: string): Promise<void> {
+    const run = this.#runs.get(projectId)
+    if (!run) return
+    const since = this.#now() - REPORT_DELAY
+    const isFirst = run.calls.size === 0
+    if (this.#mayWrite(tool)) {
+      // Some agents report a call only once it has run, for however long, and its end at the same time.
+      note(run, { call, since: 0 })
+      await Promise.resolve()
+      if (run.calls.has(call)) note(run, { call, since })
+    }
+    // What an outside agent reads, it may change so soon that the next mark comes too late.
+    if (isFirst) await this.#mark(run)
+  }
+
+  async callEnds(projectId: string, callId: string): Promise<void> {
+    const run = this.#runs.get(projectId)
+    if (!run?.calls.has(callId)) return
+    note(run, { ended: callId, at: this.#now() })
+    if (run.calls.size === 0) await settlesWithin(this.#mark(run), LONGEST_WAIT)
+  }
+
+  /** A call waits for the person's answer, and writes nothing meanwhile. Its agent may report it only later. */
+  async whileAsked<T>(projectId: string, callId: string, answer: () => Promise<T>): Promise<T> {
+    const run = this.#runs.get(projectId)
+    if (!run) return await answer()
+    const isReported = run.calls.has(callId)
+    await this.callEnds(projectId, callId)
+    try {
+      return await answer()
+    } finally {
+      if (isReported) await this.#callBegins(run, callId)
+      else if (run.calls.size === 0) await settlesWithin(this.#mark(run), LONGEST_WAIT)
+    }
+  }
+
+  /** The same turn as if only the agent had worked. */
+  async rangeOf(project: ProjectRecord, turn: TurnRange): Promise<TurnRange> {
+    const run = this.#runs.get(project.id)
+    await run?.last
+    if (!run || turn.before === turn.after) return turn
+    // The last time that the files were in these states: what came before explains nothing of the difference.
+    const end = run.marks.findLastIndex(({ commit }) => commit === turn.after)
+    const start = run.marks.slice(0, Math.max(end, 0)).findLastIndex(({ commit }) => commit === turn.before)
+    if (start === -1) return turn
+    const { writes } = run
+    const marks = run.marks.slice(start, end + 1)
+    run.marks.splice(0, end)
+    run.writes = writes.filter(({ at }) => at >= run.marks[0]!.began)
+    return await agentRange(this.#store, project, { marks, writes })
+  }
+
+  /** Marks are taken one after the other. One that fails leaves its time to the next, and resolves to `false`. */
+  #mark(run: Run): Promise<boolean> {
+    const mark = run.last.then(async () => {
+      const began = this.#now()
+      try {
+        await this.#add(run, await this.#store.snapshot(run.project), began)
+        return true
+      } catch {
+        return false
+      }
+    })
+    run.last = mark
+    return mark
+  }
+
+  async #add(run: Run, commit: string, began: number) {
+    const previous = run.marks.at(-1)
+    const ended = this.#now()
+    const worked = [...run.worked, ...Array.from(run.calls.values(), (from) => ({ from, to: ended }))]
+    const author = whoseTime(worked, previous?.ended ?? began, ended)
+    note(run, { mark: { commit, author: author === 'both' ? 'other' : author, began, ended } })
+    if (author !== 'both' || !previous || previous.commit === commit) return
+
+    const { workspacePath: workspace } = run.project
+    const changes = await this.#store.changes(run.project, previous.commit, commit)
+    const writerOf = writers(run.writes, previous.began, ended)
+    const at = (previous.ended + began) / 2 // surely between the two
+    for (const path of await changedDuring(worked, { workspace, changes, since: previous.began }))
+      if (!writerOf(path)) note(run, { write: { path, author: 'agent', at } })
+  }
+
+  #watcher(author: Author): WriteWatcher {
+    return {
+      before: async (path) => {
+        for (const [run, place] of this.#placesOf(path)) {
+          // Without a mark between them, nobody could tell what each of two authors did to one file.
+          const since = run.marks.at(-1)?.began ?? 0
+          const isShared = run.writes.some(
+            (write) => write.at >= since && write.author !== author && write.path === place,
+          )
+          if (isShared) await this.#mark(run)
+          note(run, { write: { path: place, author, at: this.#now() } })
+        }
+      },
+      after: (path) => {
+        for (const [run, place] of this.#placesOf(path))
+          note(run, { write: { path: place, author, at: this.#now() } })
+      },
+    }
+  }
+
+  *#placesOf(path: string): Generator<[Run, string]> {
+    for (const run of this.#runs.values()) {
+      if (run.isOver) continue
+      const folder = run.folders.find((each) => path.startsWith(each + sep))
+      if (folder) yield [run, relative(folder, path).replaceAll(sep, '/')]
+    }
+  }
+
+  /** By the clock that files get their times from; never the same twice. */
+  #now(): number {
+    return (this.#latest = Math.max(Date.now(), this.#latest + 0.001))
+  }
+}

@@ -1,0 +1,130 @@
+import { appendFileSync, existsSync, readFileSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { utimes } from 'node:fs/promises'
+import { join } from 'node:path'
+import { parseJson } from '#shared/core/parse-json.ts'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { checkpointDirectory } from '../checkpoint-store/index.ts'
+
+/** "other" is the person, and every program that the agent doesn't run. */
+export type Author = 'agent' | 'other'
+
+/** A snapshot taken during a run. What changed since the one before it has one author, but for what the writes tell. */
+export interface Mark {
+  commit: string
+  author: Author
+  began: number
+  ended: number
+}
+
+/** A path that changed between two marks, and whose author is known. */
+export interface Write {
+  path: string
+  author: Author
+  at: number
+}
+
+export interface Period {
+  from: number
+  to: number
+}
+
+/** What happens in a run. A call is one of the agent's that may write files. */
+type Step =
+  | { mark: Mark }
+  | { write: Write }
+  | { call: string; since: number }
+  | { ended: string; at: number }
+
+/** What the steps add up to. */
+export interface Run {
+  project: ProjectRecord
+  /** Holds the steps, in case the service dies. */
+  log: string
+  /** The workspace as it is named, and where that leads. */
+  folders: string[]
+  marks: Mark[]
+  writes: Write[]
+  /** The calls under way, with when each began. */
+  calls: Map<string, number>
+  /** When the others were, as far as no mark covers it. */
+  worked: Period[]
+  /** How often the agent has changed files, also in earlier runs. */
+  agentChanges: number
+  /** The last mark that was asked for. */
+  last: Promise<unknown>
+  pulse: NodeJS.Timeout | undefined
+  isOver: boolean
+}
+
+/** How often the log says that the service is alive, while a call is under way. */
+const PULSE = 1_000
+
+/** Begins after another run, whose turn may not be closed yet. */
+export function beginRun(project: ProjectRecord, earlier: Run | undefined): Run {
+  const { marks = [], writes = [], agentChanges = 0 } = earlier ?? {}
+  const run = { ...emptyRun(project), marks, writes, agentChanges }
+  rmSync(run.log, { force: true })
+  return run
+}
+
+/** Takes up the run that a crash cut off, with all its calls. */
+export function resumeRun(project: ProjectRecord): Run {
+  const run = emptyRun(project)
+  if (!existsSync(run.log)) return run
+  const at = statSync(run.log).mtimeMs + PULSE
+  for (const line of readFileSync(run.log, 'utf8').split('\n')) {
+    const step = parseJson(line) as Step | undefined
+    if (step) add(run, step) // the crash may have cut off the last
+  }
+  for (const call of run.calls.keys()) note(run, { ended: call, at })
+  return run
+}
+
+function emptyRun(project: ProjectRecord): Run {
+  const { workspacePath } = project
+  return {
+    project,
+    log: join(checkpointDirectory(project), 'brivalto-turn.jsonl'),
+    folders: [workspacePath, realpathSync(workspacePath)],
+    marks: [],
+    writes: [],
+    calls: new Map(),
+    worked: [],
+    agentChanges: 0,
+    last: Promise.resolve(),
+    pulse: undefined,
+    isOver: false,
+  }
+}
+
+/** Synchronous, since the agent may bring the service down at once. Without the log, only a crash loses something. */
+export function note(run: Run, step: Step) {
+  add(run, step)
+  try {
+    appendFileSync(run.log, `${JSON.stringify(step)}\n`)
+  } catch {}
+  run.pulse ??= setInterval(() => beat(run), PULSE).unref()
+}
+
+function beat(run: Run) {
+  const time = new Date()
+  if (run.calls.size > 0 && !run.isOver) return void utimes(run.log, time, time).catch(() => {})
+  clearInterval(run.pulse)
+  run.pulse = undefined
+}
+
+function add(run: Run, step: Step) {
+  if ('write' in step) {
+    run.writes.push(step.write)
+    if (step.write.author === 'agent') run.agentChanges++
+  } else if ('mark' in step) {
+    const { mark } = step
+    if (mark.author === 'agent' && mark.commit !== run.marks.at(-1)?.commit) run.agentChanges++
+    run.marks.push(mark)
+    run.worked = run.worked.filter(({ to }) => to > mark.began)
+  } else if ('call' in step) run.calls.set(step.call, step.since)
+  else {
+    run.worked.push({ from: run.calls.get(step.ended)!, to: step.at })
+    run.calls.delete(step.ended)
+  }
+}
