@@ -31,7 +31,7 @@ export interface JobMigrations {
   mediaJobNotice(job: CanvasGenerationJob): CanvasGenerationJob
 }
 
-export interface CanvasGenerationNeeds extends Omit<RunNeeds, 'resume'>, MediaRunNeeds {
+export interface CanvasGenerationNeeds extends Omit<RunNeeds, 'resume' | 'tools'>, MediaRunNeeds {
   projects: Pick<ProjectManager, 'get' | 'addMedia' | 'touch'>
   plugins: CanvasPluginRunner | undefined
   mediaMigrations: JobMigrations
@@ -52,8 +52,7 @@ export class CanvasGeneration implements GenerationCanvas {
   /** Goes on with the paid generations that the end of an earlier process cut off, whether or not their project opens. */
   async resume(): Promise<void> {
     const { projects, tools, warn } = this.#needs
-    const ordering = new Set((await tools.orders()).map((order) => order.projectId))
-    for (const projectId of [...ordering].filter((id) => projects.get(id)))
+    for (const projectId of [...tools.orderingProjects()].filter((id) => projects.get(id)))
       await this.#runs
         .withHistory(projectId, () => {})
         .catch((error: unknown) => warn("Could not go on with a project's generations", error))

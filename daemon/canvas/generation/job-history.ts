@@ -2,6 +2,7 @@ import type { CanvasGenerationJob, MediaJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { pruneMediaJobs, readMediaJobs, writeMediaJob } from '../../media/jobs/media-jobs.ts'
 import type { NodeAddress } from '../../tools/media-tools/canvas-run.ts'
+import type { OrderedNode } from '../../tools/runner/order-store.ts'
 import { openCanvasIndex } from '../canvas-workspace/creation.ts'
 
 export const INTERRUPTED = 'Generation interrupted. Generate again to start a new request.'
@@ -71,6 +72,12 @@ export class JobHistory {
 
 export function interrupt(job: MediaJob) {
   Object.assign(job, { status: 'cancelled', error: INTERRUPTED })
+}
+
+/** What a paid order is found by. */
+export function orderedNode({ context, inputRevision }: MediaJob): OrderedNode | undefined {
+  if (!context || inputRevision === undefined) return undefined
+  return { boardId: context.boardId, nodeId: context.nodeId, inputRevision }
 }
 
 export function publicJob(job: MediaJob): CanvasGenerationJob {

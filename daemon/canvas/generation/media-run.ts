@@ -10,7 +10,7 @@ import { mediaRequest, nodeRecipe, saveGeneratedMedia } from '../../tools/runner
 import type { Order } from '../../tools/runner/order-store.ts'
 import { selectedModel } from '../../tools/runner/tool-request.ts'
 import { revision } from '../canvas-workspace/files.ts'
-import { jobAssetId, jobTitle } from './job-history.ts'
+import { jobAssetId, jobTitle, orderedNode } from './job-history.ts'
 import { readNodeInputs } from './node-inputs.ts'
 import type { NodeRun, OrderedRun } from './runs.ts'
 
@@ -29,13 +29,16 @@ export interface MediaRunNeeds {
   tools: Pick<
     ToolRunner,
     | 'prepare'
-    | 'orders'
+    | 'orderingProjects'
     | 'runPrepared'
     | 'locate'
     | 'keptSentence'
     | 'keptFailure'
     | 'removeRun'
     | 'order'
+    | 'keptOrder'
+    | 'claimOrder'
+    | 'stopOrder'
     | 'endOrder'
     | 'endOrders'
   >
@@ -97,8 +100,10 @@ function orderedRun(
     isKept: async (recoveryId) => (await tools.order(recoveryId))?.projectId === project.id,
     unsavedNote: () => waiting && tools.keptSentence(waiting),
 
-    async generate(recoveryId, signal) {
-      const run = await tools.runPrepared(toolId, request, signal, { recoveryId, projectId: project.id })
+    async generate(job, signal) {
+      const { recoveryId } = job
+      const options = { recoveryId, projectId: project.id, node: orderedNode(job) }
+      const run = await tools.runPrepared(toolId, request, signal, options)
       waiting = run
       return async () => {
         waiting = undefined // a save that fails names the file itself

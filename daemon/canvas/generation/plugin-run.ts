@@ -43,7 +43,7 @@ export async function preparePluginRun(
     },
     isShown: ({ pluginOutput }) => pluginOutput !== undefined && pluginOutput === outputKey(node.data),
 
-    async generate(_recoveryId, signal) {
+    async generate(_job, signal) {
       const result = await plugins.run(project, { node: kind, params, inputs }, signal)
       return async () => {
         const output: Output =

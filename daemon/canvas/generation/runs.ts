@@ -10,12 +10,12 @@ import { GenerationShutdown } from '../../media/jobs/media-task-journal/index.ts
 import { refusalCode } from '../../media/requests/provider-refusal.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { NodeAddress, StartOptions } from '../../tools/media-tools/canvas-run.ts'
-import { runsOn } from '../../tools/runner/index.ts'
+import type { ToolRunner } from '../../tools/runner/index.ts'
 import { inspectCanvasBoard } from '../canvas-workspace/board-loader.ts'
 import { readCanvasIndex } from '../canvas-workspace/files.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
 import { retryIfBoardChanged, writeCanvasBoard } from '../canvas-workspace/writes.ts'
-import { interrupt, JobHistory, publicJob } from './job-history.ts'
+import { interrupt, JobHistory, orderedNode, publicJob } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
 
 const MAX_RUNNING_JOBS = 20
@@ -29,13 +29,14 @@ export interface RunNeeds {
   store: CanvasStore
   writes: { write<T>(projectId: string, operation: () => Promise<T>, signal?: AbortSignal): Promise<T> }
   warn: (message: string, error: unknown) => void
+  tools: Pick<ToolRunner, 'keptOrder' | 'claimOrder' | 'stopOrder'>
   /** Takes up a job that the end of an earlier process cut off; `undefined` when there is nothing to take up. */
   resume: (project: ProjectRecord, job: MediaJob) => Promise<OrderedRun | undefined>
 }
 
 /** A node's run, prepared but not yet paid for. */
 export interface NodeRun extends OrderedRun {
-  job: Pick<MediaJob, 'toolId' | 'inputRevision' | 'title' | 'upstream' | 'model' | 'by'>
+  job: Pick<MediaJob, 'toolId' | 'title' | 'upstream' | 'model' | 'by'> & { inputRevision: string }
   /** Whether the node still shows what this earlier job made. */
   isShown(job: MediaJob): boolean
 }
@@ -45,7 +46,7 @@ export interface OrderedRun {
   /** Whether an earlier run under this id left something paid that `generate` would take up. */
   isKept?(recoveryId: string): Promise<boolean>
   /** The slow part. The function that it returns saves the result, under the write gate and the canvas lock. */
-  generate(recoveryId: string, signal: AbortSignal): Promise<() => Promise<SavedOutput>>
+  generate(job: RunningJob, signal: AbortSignal): Promise<() => Promise<SavedOutput>>
   /** Says where a paid result is, from its arrival until its save begins. */
   unsavedNote?(): string | undefined
 }
@@ -116,7 +117,10 @@ export class CanvasRuns {
         if (existing) return existing
         if (history.running().length >= MAX_RUNNING_JOBS)
           throw withCode('generations_full', new CanvasError('Too many active generation jobs', 409))
-        return this.#begin({ project, history, node }, run, await keptOrder(history, node, run))
+        const { boardId, nodeId } = node
+        const { inputRevision } = run.job
+        const kept = await this.#needs.tools.keptOrder(project.id, { boardId, nodeId, inputRevision })
+        return this.#begin({ project, history, node }, run, kept)
       })
     return this.#needs.writes.write(node.projectId, begin, signal)
   }
@@ -182,6 +186,10 @@ export class CanvasRuns {
   async #load(project: ProjectRecord) {
     const history = await JobHistory.load(project)
     this.#histories.set(project.id, history)
+    for (const job of history.jobs) {
+      const node = orderedNode(job)
+      if (job.recoveryId && node) await this.#needs.tools.claimOrder(job.recoveryId, project.id, node)
+    }
     for (const job of this.#isClosed ? [] : history.running()) {
       const run = await this.#needs.resume(project, job)
       if (run) this.#run({ project, history, node: job.context! }, job as RunningJob, run)
@@ -231,7 +239,7 @@ export class CanvasRuns {
   async #execute({ project, history, node }: Place, job: RunningJob, run: OrderedRun, signal: AbortSignal) {
     const { store, writes, warn } = this.#needs
     signal.throwIfAborted()
-    const generating = run.generate(job.recoveryId, signal)
+    const generating = run.generate(job, signal)
     const settled = generating.then(noop, noop).finally(() => this.#generating.delete(settled))
     this.#generating.add(settled)
     // An order leaves the project alone until its save, so a "Stop" frees that at once.
@@ -266,12 +274,11 @@ export class CanvasRuns {
   }
 
   async #cancel(history: JobHistory, job: MediaJob) {
-    const isSecondStop = history.jobs.some(
-      ({ status, recoveryId }) => status === 'cancelled' && recoveryId === job.recoveryId,
-    )
+    const mayArrive =
+      job.recoveryId && (await this.#needs.tools.stopOrder(job.recoveryId).catch(this.#unsaved))
     job.status = 'cancelled'
     job.error = UNSTOPPABLE_TOOLS.includes(job.toolId) ? STOPPED_WAITING : 'Generation cancelled'
-    if (runsOn(job.toolId, job.model) && !isSecondStop)
+    if (mayArrive)
       Object.assign(job, { error: `${STOPPED_WAITING} ${TAKEN_UP}`, known: { code: 'order_stopped' } })
     const live = this.#live.get(job.id)
     live?.controller.abort()
@@ -282,7 +289,7 @@ export class CanvasRuns {
   #unsaved = (error: unknown) => this.#needs.warn('Could not save a generation job', error)
 }
 
-type RunningJob = MediaJob & { recoveryId: string }
+export type RunningJob = MediaJob & { recoveryId: string }
 
 interface Place {
   project: ProjectRecord
@@ -330,15 +337,6 @@ async function currentOutput(
     await history.save(job)
   }
   return { ...publicJob(job), reused: 'output' }
-}
-
-/** The id of an earlier run that left something paid which the same request takes up. */
-async function keptOrder(history: JobHistory, node: NodeAddress, run: NodeRun): Promise<string | undefined> {
-  for (const { recoveryId, inputRevision } of history.ofNode(node)) {
-    if (recoveryId === undefined || inputRevision !== run.job.inputRevision) continue
-    if (await run.isKept?.(recoveryId)) return recoveryId
-  }
-  return undefined
 }
 
 async function showOnBoard(workspace: string, { boardId, nodeId }: NodeAddress, output: SavedOutput) {

@@ -1,9 +1,8 @@
-import { endWaitsWith, pause } from '../requests/throttle.ts'
-import { GenerationShutdown, MediaTaskBusyError, type MediaTaskJournal } from './media-task-journal/index.ts'
+import { endWaitsWith } from '../requests/throttle.ts'
+import { GenerationShutdown, type MediaTaskJournal } from './media-task-journal/index.ts'
 
 /** How long an order may still wait for its answer. A service that closes is killed after 20 s. */
 const GRACE_MS = 10_000
-const BUSY_PAUSE_MS = 250
 
 interface Submission<Request, Task> {
   journal: MediaTaskJournal | undefined
@@ -22,7 +21,7 @@ export async function submittedOnce<Request, Task extends object>({
 }: Submission<Request, Task>): Promise<Task> {
   signal?.throwIfAborted()
   try {
-    if (journal) await begin(journal, signal)
+    await journal?.begin('task') // the id alone tells one request from another
     const request = journal?.hasSubmissions() ? undefined : await prepare()
     signal?.throwIfAborted()
     // The number also lets "Generate" take up what a "Stop" has left behind.
@@ -31,18 +30,6 @@ export async function submittedOnce<Request, Task extends object>({
     return await (journal ? journal.submit('submit', 'task', 'task', create) : create())
   } finally {
     journal?.release()
-  }
-}
-
-/** A run that was stopped may still wait for its task's number. */
-async function begin(journal: MediaTaskJournal, signal: AbortSignal | undefined) {
-  for (;;) {
-    try {
-      return await journal.begin('task') // the id alone tells one request from another
-    } catch (error) {
-      if (!(error instanceof MediaTaskBusyError)) throw error
-      await pause(BUSY_PAUSE_MS, signal)
-    }
   }
 }
 

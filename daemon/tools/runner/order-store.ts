@@ -9,15 +9,25 @@ import { ownEntry } from '#shared/core/record.ts'
 import type { ToolRun } from '#shared/media/tool-run.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
+import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { TASK_ID } from '../../media/jobs/media-task-journal/record.ts'
 import { requestPaths, type Execution, type ToolRequest } from './tool-request.ts'
 
 type ProjectFile = Awaited<ReturnType<Execution['projectFile']>>
 
+/** The node that an order is for, and the hash of what it was asked for. */
+export interface OrderedNode {
+  boardId: string
+  nodeId: string
+  inputRevision: string
+}
+
 /** What it takes to go on with a paid generation after the service was closed or killed. */
 export interface Order {
   toolId: ToolId
   projectId: string
+  /** Older versions left it to the node's job, which is forgotten sooner. */
+  node?: OrderedNode
   request: ToolRequest
   /** What the request's paths named when it was ordered, by path. Their copies have the order's id and this position. */
   inputs?: Record<string, Omit<ProjectFile, 'absolutePath'> & { position: number }>
@@ -34,10 +44,16 @@ export interface Order {
 /** No vendor keeps a result for that long. */
 const MAX_AGE_MS = 30 * 24 * 60 * 60_000
 
+/** A request can hold large pictures, so it stays on disk. */
+type KnownOrder = Omit<Order, 'request' | 'inputs'>
+
 const checkOrder = jsonCheck(
   Type.Object({
     toolId: Type.Enum(TOOL_IDS),
     projectId: Type.String(),
+    node: Type.Optional(
+      Type.Object({ boardId: Type.String(), nodeId: Type.String(), inputRevision: Type.String() }),
+    ),
     request: Type.Object({}),
     run: Type.Optional(Type.Object({ id: Type.String(), files: Type.Array(Type.Object({})) })),
   }),
@@ -46,13 +62,44 @@ const checkOrder = jsonCheck(
 /** One file for each order, named by its recovery id, and a folder with copies of the project's files that it needs. */
 export class OrderStore {
   #folder: string
+  #known = new Map<string, KnownOrder>()
+  #queue = new KeyedQueue()
 
   constructor(folder: string) {
     this.#folder = folder
   }
 
+  /** Reads what is there, and removes orders that nobody has taken up. One whose result is here waits for its project. */
+  async load(): Promise<void> {
+    const names = await readdir(this.#folder).catch(ifMissing([]))
+    for (const { name, ext } of names.map((each) => parse(each))) {
+      const order = ext === '.json' ? await this.read(name) : undefined
+      if (order) this.#know(name, order)
+    }
+    for (const name of names) {
+      const path = join(this.#folder, name)
+      const id = parse(name).name
+      if (this.#known.get(id)?.run || (await stat(path)).mtimeMs > Date.now() - MAX_AGE_MS) continue
+      await rm(path, { recursive: true })
+      this.#known.delete(id)
+    }
+  }
+
+  /** By recovery id. */
+  known(): [string, KnownOrder][] {
+    return [...this.#known]
+  }
+
   write(recoveryId: string, order: Order): Promise<void> {
-    return writeFileAtomic(this.#path(recoveryId), JSON.stringify(order))
+    return this.#queue.run(recoveryId, () => this.#write(recoveryId, order))
+  }
+
+  /** Does nothing for an order that has ended. */
+  change(recoveryId: string, change: Partial<Order>): Promise<void> {
+    return this.#queue.run(recoveryId, async () => {
+      const order = await this.read(recoveryId)
+      if (order) await this.#write(recoveryId, { ...order, ...change })
+    })
   }
 
   /** The id can come from a job file that someone else wrote. */
@@ -60,24 +107,6 @@ export class OrderStore {
     if (!TASK_ID.test(recoveryId)) return undefined
     const text = await readFile(this.#path(recoveryId), 'utf8').catch(ifMissing(undefined))
     return text === undefined ? undefined : (checkOrder(parseJson(text)).value as Order | undefined)
-  }
-
-  async all(): Promise<Order[]> {
-    return (await this.#entries()).map(([, order]) => order)
-  }
-
-  async removeOf(projectId: string): Promise<void> {
-    for (const [id, order] of await this.#entries()) if (order.projectId === projectId) await this.remove(id)
-  }
-
-  /** Removes orders that nobody has taken up. One whose result is here still waits for its project. */
-  async sweep(): Promise<void> {
-    for (const name of await readdir(this.#folder).catch(ifMissing([]))) {
-      const path = join(this.#folder, name)
-      if ((await stat(path)).mtimeMs > Date.now() - MAX_AGE_MS) continue
-      const waitsForProject = name.endsWith('.json') && (await this.read(parse(name).name))?.run
-      if (!waitsForProject) await rm(path, { recursive: true })
-    }
   }
 
   /**
@@ -104,16 +133,21 @@ export class OrderStore {
     return { ...facts, absolutePath: this.#inputPath(recoveryId, position) }
   }
 
-  async remove(recoveryId: string): Promise<void> {
-    await rm(this.#path(recoveryId), { force: true })
-    await rm(this.#inputFolder(recoveryId), { recursive: true, force: true })
+  remove(recoveryId: string): Promise<void> {
+    return this.#queue.run(recoveryId, async () => {
+      await rm(this.#path(recoveryId), { force: true })
+      this.#known.delete(recoveryId)
+      await rm(this.#inputFolder(recoveryId), { recursive: true, force: true })
+    })
   }
 
-  async #entries() {
-    const names = await readdir(this.#folder).catch(ifMissing([]))
-    const ids = names.filter((name) => name.endsWith('.json')).map((name) => name.slice(0, -5))
-    const entries = await Promise.all(ids.map(async (id) => [id, await this.read(id)] as const))
-    return entries.filter((entry): entry is [string, Order] => entry[1] !== undefined)
+  async #write(recoveryId: string, order: Order) {
+    await writeFileAtomic(this.#path(recoveryId), JSON.stringify(order))
+    this.#know(recoveryId, order)
+  }
+
+  #know(recoveryId: string, { request: _request, inputs: _inputs, ...order }: Order) {
+    this.#known.set(recoveryId, order)
   }
 
   #path(recoveryId: string) {

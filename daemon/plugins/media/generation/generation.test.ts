@@ -12,7 +12,7 @@ const ACCEPTED = ' The provider accepted this task; check it there before genera
 /** A provider whose vendor answers with the next of these, by path. A number is a status. */
 async function setUp(
   steps: string,
-  answers: Record<string, (Buffer | object | number | 'lost')[]> = {},
+  answers: Record<string, (Buffer | object | number | 'lost' | (() => object))[]> = {},
   limits: { maxMinutes?: number } = {},
 ) {
   const plugin = await startMediaPlugin({
@@ -22,6 +22,7 @@ async function setUp(
       const next = answers[new URL(url).pathname]?.shift()
       if (next === 'lost') throw new TypeError('fetch failed')
       if (typeof next === 'number') return new Response('', { status: next })
+      if (typeof next === 'function') return Response.json(next())
       return Buffer.isBuffer(next) ? new Response(new Uint8Array(next)) : Response.json(next ?? {})
     },
   })
@@ -117,6 +118,19 @@ test('a stopped generation cancels its task, and one that a shutdown stops goes 
   expect(await generate(undefined, mediaTaskJournal(folder, 'closed'))).toEqual(MP4)
   await stopWith(new Error('Cancelled'), 'cancelled')
   expect(requests.at(-1)).toBe('DELETE /jobs/2')
+  expect(await readdir(folder)).not.toContain('cancelled.json') // nothing is left to take up
+})
+
+test('a generation that is stopped before its vendor has answered is taken up, and paid once', async () => {
+  const stop = new AbortController()
+  const { generate, requests } = await setUp(`${SUBMIT}, ${CHECK}, ${CANCEL}`, {
+    '/jobs': [() => (stop.abort(new Error('Cancelled')), { task: 1, retryAfter: 0 })],
+    '/jobs/1': [DONE],
+    '/video': [MP4],
+  })
+  await expect(generate(stop.signal)).rejects.toThrow('Cancelled')
+  expect(await generate()).toEqual(MP4)
+  expect(requests).toEqual(['POST /jobs', 'GET /jobs/1', 'GET /video'])
 })
 
 test('a task that takes too long is cancelled, and the person is told to look for it', async () => {

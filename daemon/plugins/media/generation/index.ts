@@ -94,6 +94,7 @@ class Generation {
   /** The vendor may have received something that it bills. */
   #isSubmitted = false
   #isRefused = false
+  #isCancelled = false
   #isReady = false
 
   constructor(needs: GenerationNeeds, request: GenerationRequest) {
@@ -252,7 +253,8 @@ class Generation {
       return journal.submit(submission, item.entry.digest, plain, async (saveOutput) => {
         signal.throwIfAborted()
         const saveFile = kind === 'audio' ? saveOutput : undefined
-        using sending = outlastingShutdown(signal)
+        // The answer lets "Generate" take up what a "Stop" has left behind.
+        using sending = outlastingShutdown(signal, { outlastsStop: true })
         const sent = { ...options, saveFile, signal: sending.signal }
         return await network.fetch(item, plain as HostFetchRequest, sent)
       })
@@ -303,14 +305,17 @@ class Generation {
     const isAbandoned = this.#stopped.aborted || !journal
     if (!this.#task || this.#isReady || this.#isRefused || isShutdown || !isAbandoned || preserveTaskOnStop)
       return
-    await this.#step('cancel', this.#task.value, AbortSignal.timeout(CANCEL_LIMIT_MS)).catch(ignore)
+    const cancelled = this.#step('cancel', this.#task.value, AbortSignal.timeout(CANCEL_LIMIT_MS))
+    await cancelled.then(() => (this.#isCancelled = true), ignore)
   }
 
   /** The receipt stays while the vendor may hold something paid. After a success, the caller clears it. */
   async #closeReceipt() {
-    const { journal } = this.#request
+    const { journal, signal } = this.#request
     if (!journal) return
-    if (this.#stopped.reason instanceof GenerationShutdown) await journal.settled()
+    if (this.#stopped.aborted) await journal.settled()
+    // After the time limit, the person is told to look for it at the vendor.
+    if (this.#isCancelled && signal?.aborted) await journal.clear().catch(ignore)
     const mayBePaid = !this.#isRefused && (this.#task !== undefined || this.#isSubmitted)
     if (!this.#isReady && !mayBePaid && !journal.hasSubmissions()) await journal.clear().catch(ignore)
     journal.release()
