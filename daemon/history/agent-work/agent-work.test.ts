@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { checkpointDirectory, CheckpointStore } from '../checkpoint-store/index.ts'
 import { AgentWork } from './index.ts'
 
@@ -186,6 +187,24 @@ test('a tool that no longer waits for a long snapshot is told from the person by
   await start('1')
   await write('its')
   snapshots.resolve()
+  await end('1')
+  const after = await snapshot()
+
+  expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
+})
+
+test('what an earlier turn ordered stays when the turn is undone in which it arrives', async () => {
+  await snapshot()
+  const arrival = Promise.withResolvers<void>()
+  const order = work.asAgent(async () => {
+    await arrival.promise
+    await writeFileAtomic(at('picture'), 'paid')
+  })
+  const before = await snapshot()
+  await start('1')
+  arrival.resolve()
+  await order
+  await write('its')
   await end('1')
   const after = await snapshot()
 

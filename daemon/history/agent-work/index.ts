@@ -48,7 +48,7 @@ export class AgentWork {
     })
   }
 
-  /** Runs something of the service for the agent. */
+  /** Runs something of the service for the agent. A result that comes only in a later turn stays when that is undone. */
   asAgent = <T>(operation: () => T): T => withWriteWatcher(this.#watcher('agent'), operation)
 
   /** Runs something of the service that goes on for the person. */
@@ -81,6 +81,7 @@ export class AgentWork {
     this.#runs.set(project.id, run)
     const at = this.#now()
     for (const call of run.calls.keys()) note(run, { ended: call, at })
+    run.turnBegan = at
     await this.#add(run, commit, at)
     return commit
   }
@@ -191,10 +192,13 @@ export class AgentWork {
       if (!writerOf(path)) note(run, { write: { path, author: 'agent', at } })
   }
 
-  #watcher(author: Author): WriteWatcher {
+  #watcher(orderedBy: Author): WriteWatcher {
+    const ordered = this.#now()
+    const authorIn = ({ turnBegan }: Run) => (ordered < turnBegan ? 'other' : orderedBy)
     return {
       before: async (path) => {
         for (const [run, place] of this.#placesOf(path)) {
+          const author = authorIn(run)
           // Without a mark between them, nobody could tell what each of two authors did to one file.
           const since = run.marks.at(-1)?.began ?? 0
           const isShared = run.writes.some(
@@ -206,7 +210,7 @@ export class AgentWork {
       },
       after: (path) => {
         for (const [run, place] of this.#placesOf(path))
-          note(run, { write: { path: place, author, at: this.#now() } })
+          note(run, { write: { path: place, author: authorIn(run), at: this.#now() } })
       },
     }
   }

@@ -48,6 +48,8 @@ export interface Run {
   calls: Map<string, number>
   /** When the others were, as far as no mark covers it. */
   worked: Period[]
+  /** When the turn under way began; of no use after a crash, since no order outlives the service. */
+  turnBegan: number
   /** How often the agent has changed files, also in earlier runs. */
   agentChanges: number
   /** The last mark that was asked for. */
@@ -90,6 +92,7 @@ function emptyRun(project: ProjectRecord): Run {
     writes: [],
     calls: new Map(),
     worked: [],
+    turnBegan: 0,
     agentChanges: 0,
     last: Promise.resolve(),
     pulse: undefined,
