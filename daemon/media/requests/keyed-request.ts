@@ -105,7 +105,7 @@ export async function streamKeyed<Result>(
 ): Promise<Result> {
   for (let waitedMs = 0; ;) {
     const returnsThrottled = keyed.returnsThrottled || waitedMs > LONGEST_WAIT_MS
-    const answer = await exchange(request, { ...keyed, returnsThrottled }, read, signal)
+    const answer = await exchange(request, { ...keyed, returnsThrottled, waitedMs }, read, signal)
     if ('result' in answer) return answer.result
     await waitOutThrottle(answer.waitMs, signal)
     waitedMs += answer.waitMs
@@ -114,12 +114,13 @@ export async function streamKeyed<Result>(
 
 function exchange<Result>(
   request: typeof fetch,
-  { url, method, headers: given, json, body: raw, timeoutMs, redirect, returnsThrottled }: KeyedRequest,
+  keyed: KeyedRequest & { waitedMs: number },
   read: (response: Response, sentHeaders: Headers) => Promise<Result>,
   signal?: AbortSignal,
 ): Promise<{ result: Result } | { waitMs: number }> {
+  const { url, method, json, body: raw, timeoutMs, redirect, returnsThrottled, waitedMs } = keyed
   return withinTimeout(timeoutMs, signal, async (limit) => {
-    const headers = checkedHeaders(given)
+    const headers = checkedHeaders(keyed.headers)
     if (json !== undefined) headers.set('content-type', 'application/json')
     const body = json === undefined ? raw : JSON.stringify(json)
     const init = { method: method ?? (body === undefined ? 'GET' : 'POST'), headers, body, signal: limit }
@@ -127,7 +128,7 @@ function exchange<Result>(
     if (redirect === 'error' && !response.ok && response.status < 400)
       throw new Error('The request was redirected')
     const mayWait = body !== undefined && !returnsThrottled && response.status === 429
-    const waitMs = mayWait ? throttleWait(response, await response.clone().text()) : undefined
+    const waitMs = mayWait ? throttleWait(response, await response.clone().text(), waitedMs) : undefined
     return waitMs === undefined ? { result: await read(response, headers) } : { waitMs }
   }).catch((error: unknown) => {
     if (error instanceof NoAnswerError) error.isOrder = json !== undefined || raw !== undefined

@@ -53,6 +53,7 @@ test.each<{ refusal: object; headers?: Record<string, string>; tries: number }>(
   { refusal: { error: { details: [{ retryDelay: '1s' }] } }, tries: 2 },
   { refusal: {}, headers: { 'retry-after': '1' }, tries: 2 },
   { refusal: {}, tries: 1 },
+  { refusal: { detail: { message: 'Too many concurrent requests. Your subscription allows 2.' } }, tries: 2 },
   { refusal: { error: { message: 'Please try again in 7h12m0s.' } }, tries: 1 },
   { refusal: { error: { code: 'insufficient_quota' } }, headers: { 'retry-after': '1' }, tries: 1 },
 ])('an order refused with $refusal $headers is sent $tries times', async ({ refusal, headers, tries }) => {

@@ -11,14 +11,23 @@ const UNITS: Record<string, number> = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 
 const WAIT_IN_TEXT =
   /(?:(?:try again|retry) (?:in|after) |"retryDelay":\s*")((?:\d+(?:\.\d+)?\s*(?:ms|[hms])[a-z]*\s*)+)/i
 
-/** How long a provider says to wait before a refused request is sent again. `undefined` when waiting won't help. */
+/** A provider that takes only so many requests at a time can't say when one of them will have ended. */
+const TOO_MANY_AT_ONCE = /concurren/i
+const LONGEST_GUESS_MS = 30_000
+
+/**
+ * How long to wait before a refused request is sent again, after `waitedMs` for earlier refusals. `undefined` when
+ * waiting won't help.
+ */
 export function throttleWait(
   { status, headers }: Pick<Response, 'status' | 'headers'>,
   text: string,
+  waitedMs: number,
 ): number | undefined {
   if (status !== 429) return undefined
   if (normalizeAgentError(text, { statusCode: 429 }).code !== 'rate_limited') return undefined
-  const wait = waitInHeaders(headers) ?? waitInText(text)
+  const guess = TOO_MANY_AT_ONCE.test(text) ? Math.min(LONGEST_GUESS_MS, waitedMs / 2) : undefined
+  const wait = waitInHeaders(headers) ?? waitInText(text) ?? guess
   return wait !== undefined && wait <= LONGEST_WAIT_MS ? Math.max(SHORTEST_WAIT_MS, wait) : undefined
 }
 

@@ -102,7 +102,7 @@ export class AdapterNetwork {
       })
     let answered = await exchange()
     for (let waitedMs = 0; isWrite; answered = await exchange()) {
-      const waitMs = throttleWait(answered.response, String(answered.bytes)) ?? Infinity
+      const waitMs = throttleWait(answered.response, String(answered.bytes), waitedMs) ?? Infinity
       if ((waitedMs += waitMs) > LONGEST_WAIT_MS) break
       await waitOutThrottle(waitMs, signal)
     }
