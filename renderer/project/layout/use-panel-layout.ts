@@ -10,7 +10,7 @@ import {
   type PanelId,
 } from '../../widgets/panel-layout/panels.ts'
 import {
-  keepPluginPanels,
+  keepMissingPanels,
   loadDockLayout,
   reconcileDockLayout,
   saveWorkspaceLayout,
@@ -45,7 +45,7 @@ export function usePanelLayout(project: ProjectRecord | undefined, contributed: 
     setSaved(kept)
     saveWorkspaceLayout(project.id, kept)
   }
-  const keep = (next: PanelLayout, panels: readonly string[]) => save(keepPluginPanels(stored, next, panels))
+  const keep = (next: PanelLayout, panels: readonly string[]) => save(keepMissingPanels(stored, next, panels))
 
   const show = (panel: PanelId) => {
     if (offered.includes(panel))

@@ -113,7 +113,7 @@ function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleSumm
         sandbox="allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
         allow="autoplay; fullscreen; focus-without-user-activation 'none'"
       />
-      <LeaveGameHint frame={frame} url={play.url} />
+      <LeaveGameHint frame={frame} />
     </>
   )
 }

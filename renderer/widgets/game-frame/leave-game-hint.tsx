@@ -2,25 +2,20 @@ import { useEffect, useState, type RefObject } from 'react'
 import { LEAVE_GAME_KEY, LEAVE_GAME_MESSAGE } from '#shared/preview/preview-page.ts'
 import { t } from '../../i18n/translate.ts'
 import { focusableElements } from '../../ui/overlays/modal-focus.ts'
+import { isFromFrame } from './frame-messages.ts'
 import './leave-game-hint.css'
 import './texts.ts'
 
-interface LeaveGameHintProps {
-  frame: RefObject<HTMLIFrameElement | null>
-  /** The game's address. */
-  url: string
-}
-
 /** Names the key that leaves a game in a frame, while the game has the keyboard, and obeys it. */
-export function LeaveGameHint({ frame, url }: LeaveGameHintProps) {
+export function LeaveGameHint({ frame }: { frame: RefObject<HTMLIFrameElement | null> }) {
   useEffect(() => {
-    const listen = ({ origin, data }: MessageEvent) => {
-      // The key may have been pressed in a frame of the game's own.
-      if (data === LEAVE_GAME_MESSAGE && origin === new URL(url).origin) leaveFrame(frame.current)
+    const listen = (message: MessageEvent) => {
+      if (message.data === LEAVE_GAME_MESSAGE && isFromFrame(frame.current, message))
+        leaveFrame(frame.current)
     }
     window.addEventListener('message', listen)
     return () => window.removeEventListener('message', listen)
-  }, [frame, url])
+  }, [frame])
   const hasKeyboard = useHasKeyboard(frame)
   return (
     <p className="leave-game-hint" role="status">

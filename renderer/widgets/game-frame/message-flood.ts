@@ -1,22 +1,21 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useState, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
+import { isFromFrame } from './frame-messages.ts'
 
 /** In a second: far more than a page in a frame has reason to post, and too few to hold up the window. */
 const FLOOD = 2000
 
-/** Whether a game has posted messages without end. Its frame must not be drawn any more. */
-export function useMessageFlood(url: string | undefined): boolean {
+/** Whether the game in a frame has posted messages without end. The frame must not be drawn any more. */
+export function useMessageFlood(
+  url: string | undefined,
+  frame: RefObject<HTMLIFrameElement | null>,
+): boolean {
   const [flooding, setFlooding] = useState<string>()
   useEffect(() => {
-    if (url === undefined) return
-    const { origin } = new URL(url)
-    // By origin, since a frame of the game's own may post them too. Those of a stopped game still arrive without a source
-    // while the next one starts.
-    const isFromGame = (message: MessageEvent) => message.origin === origin && message.source !== null
     // At once, or many more would be on their way.
     const stop = () => flushSync(() => setFlooding(url))
-    return watchFlood(window, isFromGame, stop)
-  }, [url])
+    return watchFlood(window, (message) => isFromFrame(frame.current, message), stop)
+  }, [url, frame])
   return url !== undefined && flooding === url
 }
 

@@ -4,7 +4,7 @@ import { closePanel, movePanel, type PanelLayout } from '../../ui/dock/panel-lay
 import { defaultDockLayout, layoutPresets } from './layout-presets.ts'
 import { availablePanels } from './panels.ts'
 import {
-  keepPluginPanels,
+  keepMissingPanels,
   loadDockLayout,
   reconcileDockLayout,
   saveWorkspaceLayout,
@@ -62,14 +62,14 @@ test('closing and moving keep a sensible panel in front', () => {
 test('new panels come in, closed ones stay closed, and a plugin that was off finds its place again', () => {
   const offered = ['chat', 'canvas', 'code', 'plugin:a/b:map']
   const closed = closePanel(defaultDockLayout('default', offered), 'code')
-  saveWorkspaceLayout('p1', keepPluginPanels(undefined, closed, offered))
+  saveWorkspaceLayout('p1', keepMissingPanels(undefined, closed, offered))
 
   const withoutPlugin = ['chat', 'canvas', 'code', 'assets']
   const own = loadDockLayout('p1', withoutPlugin)
   const shown = reconcileDockLayout(own, withoutPlugin, defaultDockLayout('default', withoutPlugin))
   expect(panels(shown).center).toEqual(['canvas assets', 'canvas'])
 
-  const kept = keepPluginPanels(own, shown, withoutPlugin)
+  const kept = keepMissingPanels(own, shown, withoutPlugin)
   expect(panels(kept.layout).center).toEqual(['canvas plugin:a/b:map assets', 'canvas'])
   expect(kept.known).toEqual(['chat', 'canvas', 'code', 'plugin:a/b:map', 'assets'])
 })
@@ -79,7 +79,7 @@ test('a copied game opens with its panel, also after a project that offers none'
     const offered = availablePanels(project(type))
     const stored = loadDockLayout(id, offered)
     const layout = reconcileDockLayout(stored, offered, defaultDockLayout('default', offered))
-    saveWorkspaceLayout(id, keepPluginPanels(stored, layout, offered))
+    saveWorkspaceLayout(id, keepMissingPanels(stored, layout, offered))
     return panels(layout).center
   }
   open('game', 'web-game')

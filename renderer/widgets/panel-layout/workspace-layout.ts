@@ -76,7 +76,7 @@ export function reconcileDockLayout(
  * What to keep after a change. Panels that aren't on offer keep their places: those of a plugin that is off for a while,
  * and the game's, since the next project may take over this layout.
  */
-export function keepPluginPanels(
+export function keepMissingPanels(
   stored: WorkspaceLayout | undefined,
   layout: PanelLayout,
   offered: readonly string[],

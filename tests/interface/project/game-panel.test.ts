@@ -203,13 +203,15 @@ test('an error in the game goes to the agent, and its source is plain', async ()
 
 test('a game that posts messages without end is stopped, and plays again once it is mended', async () => {
   const flood = `(function post() {
-    for (let count = 0; count < 500; count++) parent.postMessage({ count }, '*')
+    for (let count = 0; count < 500; count++) top.postMessage({ count }, '*')
     setTimeout(post)
   })()`
+  // From a frame of its own, which has another origin.
   const { page, game, workspacePath } = await playGame({
-    'index.html': `<h1>Level 1</h1><button onclick="${flood}">Play</button>`,
+    'index.html': '<h1>Level 1</h1><iframe sandbox="allow-scripts" src="advert.html"></iframe>',
+    'advert.html': `<button onclick="${flood}">Play</button>`,
   })
-  await game.getByRole('button').click()
+  await game.frameLocator('iframe').getByRole('button').click()
   const notice = page.getByRole('alert').filter({ hasText: 'The game was stopped' })
   await notice.waitFor()
   await writeFile(join(workspacePath, 'index.html'), GAME)

@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode, type RefObject } from 'react'
+import { useEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { CommunityGame } from '#shared/publish/community.ts'
 import { t } from '../../../i18n/translate.ts'
 import { isFreeFocus } from '../../../ui/behavior/lost-focus.ts'
@@ -47,7 +47,8 @@ export function CommunityGameView({
   const gameWindow = useGameWindow(gameId, () => setLoadedDeployment(undefined))
   const playUrl = game && safeGameUrl(game.playUrl)
   const isRefused = game !== undefined && !playUrl
-  const isFlooding = useMessageFlood(playUrl)
+  const frame = useRef<HTMLIFrameElement>(null)
+  const isFlooding = useMessageFlood(playUrl, frame)
   const playsHere = playUrl !== undefined && gameWindow.isOpen === false && !isFlooding
   const { ref: player, toggle: toggleFullscreen } = useFullscreen(playsHere)
   usePlayWithSpace(player)
@@ -84,6 +85,7 @@ export function CommunityGameView({
         {game && playsHere && (
           <iframe
             key={game.deploymentId}
+            ref={frame}
             title={game.title}
             src={playUrl}
             sandbox={SANDBOX}

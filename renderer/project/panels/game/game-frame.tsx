@@ -1,4 +1,4 @@
-import { useEffect, useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
 import { ALIVE_INTERVAL, PAGE_ALIVE_MESSAGE, PAGE_LEFT_MESSAGE } from '#shared/preview/preview-page.ts'
 import { t } from '../../../i18n/translate.ts'
@@ -30,6 +30,7 @@ const PROBLEMS = {
   },
 }
 
+/** Of all games: the browser runs those from this computer in one process. */
 let isProcessFree = Promise.resolve()
 
 interface GameFrameProps {
@@ -62,15 +63,8 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
     const timer = setTimeout(() => setState('drawn'), FIRST_PICTURE)
     return () => clearTimeout(timer)
   }, [state])
-  useEffect(() => {
-    const listen = ({ source, data }: MessageEvent) => {
-      if (data === PAGE_LEFT_MESSAGE && source === frame.current?.contentWindow) setState('loading')
-    }
-    window.addEventListener('message', listen)
-    return () => window.removeEventListener('message', listen)
-  }, [])
-  const isFlooding = useMessageFlood(url)
-  const isHanging = useIsHanging(frame)
+  const isFlooding = useMessageFlood(url, frame)
+  const isHanging = useIsHanging(frame, () => setState('loading'))
   const problem = isFlooding ? PROBLEMS.floods : isHanging ? PROBLEMS.hangs : undefined
   return (
     <>
@@ -96,7 +90,7 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
           }}
         />
       )}
-      <LeaveGameHint frame={frame} url={url} />
+      <LeaveGameHint frame={frame} />
       {problem && (
         <section className="preview-diagnostic" role="alert">
           <strong>{t(problem.title)}</strong>
@@ -116,8 +110,9 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
 }
 
 /** Whether the game has gone silent: it is caught in a loop, or its process has crashed. */
-function useIsHanging(frame: RefObject<HTMLIFrameElement | null>) {
+function useIsHanging(frame: RefObject<HTMLIFrameElement | null>, onPageLeft: () => void) {
   const [isHanging, setHanging] = useState(false)
+  const pageLeft = useEffectEvent(onPageLeft)
   useLayoutEffect(() => {
     let heardAt: number | undefined // no sign of life comes before the game's page has begun
     const listen = ({ source, data }: MessageEvent) => {
@@ -127,6 +122,7 @@ function useIsHanging(frame: RefObject<HTMLIFrameElement | null>) {
       else if ((isGame || !source) && data === PAGE_LEFT_MESSAGE) heardAt = undefined
       else return
       setHanging(false)
+      if (isGame && data === PAGE_LEFT_MESSAGE) pageLeft()
     }
     const isSilentFor = (time: number) => heardAt !== undefined && performance.now() - heardAt > time
     const timer = setInterval(() => {

@@ -5,6 +5,7 @@ import {
   type PluginUiHandshake,
 } from '#shared/plugins/pages/protocol.ts'
 import { currentLanguage } from '../../../i18n/language.ts'
+import { isFromFrame } from '../../../widgets/game-frame/frame-messages.ts'
 import { watchFlood } from '../../../widgets/game-frame/message-flood.ts'
 import type { PluginCommandOutcome } from '../../../widgets/plugins/plugin-commands.ts'
 import type { FileChange, ProjectWindow, WindowState } from '../../window/project-window.ts'
@@ -71,8 +72,7 @@ export class PluginPage {
     const heartbeat = setInterval(() => this.#ping(), PING_INTERVAL)
     const stopTheme = watchTheme(() => this.channel?.send(this.#theme()))
     const stopState = this.projectWindow.store.subscribe((state, before) => this.#follow(state, before))
-    const isFromPage = ({ source }: MessageEvent) =>
-      source !== null && source === this.#frame?.contentWindow?.[0]
+    const isFromPage = (message: MessageEvent) => isFromFrame(this.#frame, message)
     const stopWatching = watchFlood(window, isFromPage, () => this.#stopFlood())
     this.#holder = holder
     this.#createFrame()
