@@ -59,8 +59,8 @@ async function startProject(turns: Record<string, string>[] = []) {
     busy: () => state.isBusy,
     removeUntouchedCanvas: async () => {},
   })
-  const routes = ['files', 'export', 'canvas/board', 'conversations/:id/turns', 'publish', 'tuning/save']
-  for (const route of [...routes, 'plugin-files/:publisher/:name']) {
+  const routes = ['files', 'export', 'canvas', 'publish', 'tuning/save', 'plugin-files/:publisher/:name']
+  for (const route of [...routes, 'conversations', 'conversations/:conversationId/turns']) {
     server.all(`/projects/:projectId/${route}`, async () => ({ done: true }))
   }
   for (const prompt of turns.keys()) {
@@ -288,7 +288,7 @@ test('an interrupted restore keeps changes away until it is recovered', async ()
 
   const recovery = { status: 409, body: { code: 'workspace_recovery' } }
   expect(await game.request('POST', 'files')).toMatchObject(recovery)
-  expect(await game.request('GET', 'canvas/board')).toMatchObject(recovery)
+  expect(await game.request('GET', 'canvas')).toMatchObject(recovery)
   expect((await game.request('GET', 'files')).status).toBe(200)
   expect((await game.request('POST', `${game.turn(0)}/undo`)).body).toMatchObject({
     error: 'Recover the interrupted file restore first.',
@@ -439,7 +439,7 @@ describe('the gate in front of project routes', () => {
     expect((await game.request('POST', 'conversations/1/turns')).body).toMatchObject({
       error: 'Another workspace operation is running.',
     })
-    expect((await game.request('GET', 'conversations/1/turns')).status).toBe(200)
+    expect((await game.request('GET', 'conversations')).status).toBe(200)
 
     const ended: string[] = []
     const waiting = ['plugin-files/acme/maps', 'files'].map((path) =>
