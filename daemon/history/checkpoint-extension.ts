@@ -40,6 +40,8 @@ export interface StoredCheckpointUndone {
   kept: number
   /** For each path that a reapply brings back, the snapshot that holds its content. */
   reapply?: Record<string, string>
+  /** For each of these snapshots, the one that its undo left. */
+  left?: Record<string, string>
 }
 
 /** The snapshots around a turn. */
@@ -82,10 +84,11 @@ export function parseStoredTurnEnd(data: unknown): StoredTurnEnd | undefined {
 
 export function parseStoredCheckpointUndone(data: unknown): StoredCheckpointUndone | undefined {
   if (!isRecord(data) || data.version !== 1) return undefined
-  const { checkpoint, previous, kept, reapply } = data
+  const { checkpoint, previous, kept, reapply, left } = data
   if (!isEntryId(checkpoint) || !isObjectId(previous) || !isCount(kept)) return undefined
   if (reapply === undefined) return { version: 1, checkpoint, previous, kept }
-  return isReapplyMap(reapply) ? { version: 1, checkpoint, previous, kept, reapply } : undefined
+  if (!isSnapshotMap(reapply)) return undefined
+  return { version: 1, checkpoint, previous, kept, reapply, ...(isSnapshotMap(left) && { left }) }
 }
 
 /**
@@ -181,7 +184,7 @@ function isCount(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value >= 0
 }
 
-function isReapplyMap(value: unknown): value is Record<string, string> {
+function isSnapshotMap(value: unknown): value is Record<string, string> {
   return isRecord(value) && Object.values(value).every(isObjectId)
 }
 

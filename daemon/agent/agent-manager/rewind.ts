@@ -154,7 +154,7 @@ export class Rewind {
     checkpointId: string,
     undo: UndoFiles,
     direction: UndoDirection = 'undo',
-  ): Promise<Required<UndoneFiles>> {
+  ): Promise<UndoneFiles & { reapply: Record<string, string> }> {
     const { options } = this.#parts
     const conversationId = conversation.summary.id
     await this.#assertFree(project.id, 'Wait for the agent to finish before undoing')
@@ -172,9 +172,10 @@ export class Rewind {
       const result = await undo(range, earlier, (files) => {
         // An undo that met only conflicts can be asked for again.
         if (files.changed.length === 0 && files.conflicts.length > 0) return
-        const { previous, kept } = files
+        const { previous, kept, undone } = files
         const reapply = reapplyTargets(files, earlier, direction)
-        const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply }
+        const left = { ...earlier?.left, ...(undone && { [undone.source]: undone.left }) }
+        const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply, left }
         file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
       })
       return { ...result, reapply: reapplyTargets(result, earlier, direction) }
@@ -318,7 +319,7 @@ function undoState(
 }
 
 function reapplyTargets(
-  { changed, previous, reapply }: UndoneFiles,
+  { changed, previous, reapply, undone }: UndoneFiles,
   earlier: StoredCheckpointUndone | undefined,
   direction: UndoDirection,
 ): Record<string, string> {
@@ -327,11 +328,12 @@ function reapplyTargets(
     if (!reapply) for (const path of changed) delete targets[path]
     return targets
   }
+  const source = undone?.source ?? previous
   for (const path of changed) {
     // A file and what lies below it never come from different snapshots.
     for (const target of Object.keys(targets))
-      if (target.startsWith(`${path}/`) || path.startsWith(`${target}/`)) targets[target] = previous
-    targets[path] = previous
+      if (target.startsWith(`${path}/`) || path.startsWith(`${target}/`)) targets[target] = source
+    targets[path] = source
   }
   return targets
 }

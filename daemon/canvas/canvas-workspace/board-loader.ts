@@ -1,23 +1,20 @@
 import type { CanvasBoardDetail } from '#shared/canvas/api.ts'
-import { createAssetCanvasDocument, validateAssetCanvasDocument } from '#shared/canvas/asset-canvas.ts'
+import { validateAssetCanvasDocument } from '#shared/canvas/asset-canvas.ts'
 import {
-  canvasNodeLayout,
   contentNodeSizeIssue,
   hasCanvasSize,
   isResizableCanvasNodeType,
 } from '#shared/canvas/canvas-node-layout.ts'
 import { boardFileValidator } from '#shared/canvas/canvas-validators.ts'
-import { fitCanvasLayout } from '#shared/canvas/canvas-workspace.ts'
-import type { CanvasBoard, ParsedCanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { AssetCanvasEditorLayout } from '#shared/canvas/schemas/editor-layout-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { placeNodes } from '../../projects/canvas-boards.ts'
 import {
   canvasFileError,
   checkCanvasJson,
   parseUncheckedCanvasJson,
   readCanvasFile,
 } from '../../projects/canvas-files.ts'
-import { heldBoard, placedNode } from './board-forms.ts'
 import { boardFile, revision } from './files.ts'
 import { convertOlderBoard } from './older-boards.ts'
 
@@ -72,20 +69,4 @@ export async function inspectCanvasBoardText(
     legacyView,
     file: { text, json },
   }
-}
-
-/** Gives every node a position, and drops the size of those that size to their content. */
-function placeNodes(parsed: ParsedCanvasBoard): CanvasBoard {
-  const unplaced = parsed.nodes.some(({ position }) => !position) ? fittedPlaces(parsed) : {}
-  const nodes = parsed.nodes.map((node) => {
-    const position = node.position ?? unplaced[node.id]!
-    const size = isResizableCanvasNodeType(node.type) && { width: node.width, height: node.height }
-    return placedNode(node, canvasNodeLayout({ position, ...size }))
-  })
-  return heldBoard({ ...parsed, nodes }, createAssetCanvasDocument().editorLayout)
-}
-
-function fittedPlaces({ nodes }: ParsedCanvasBoard) {
-  const known = nodes.flatMap(({ id, position }) => (position ? [[id, position] as const] : []))
-  return fitCanvasLayout(nodes, { nodes: Object.fromEntries(known) }).nodes
 }

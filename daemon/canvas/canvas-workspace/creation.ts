@@ -6,6 +6,7 @@ import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
 import { PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import { replaceFile } from '../../core/files/atomic-file.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
+import { canvasBoardContent } from '../../projects/canvas-boards.ts'
 import {
   CanvasError,
   formatCanvasJson,
@@ -13,7 +14,6 @@ import {
   writeCanvasJson,
 } from '../../projects/canvas-files.ts'
 import { makeFolders } from '../../projects/project-manager/media.ts'
-import { canvasBoardContent } from './board-forms.ts'
 import { inspectCanvasBoardText, type BoardInspection } from './board-loader.ts'
 import { contractFiles, ensureCanvasContract } from './contract.ts'
 import { boardFile, INDEX_FILE, readCanvasIndex } from './files.ts'

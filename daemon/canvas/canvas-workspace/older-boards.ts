@@ -14,8 +14,8 @@ import { savedNodes } from '#shared/canvas/legacy/saved-nodes.ts'
 import type { AssetCanvasEditorLayout } from '#shared/canvas/schemas/editor-layout-schema.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { migrateLegacyAudioNodes } from '#shared/media/audio/audio-legacy.ts'
+import { placedNode } from '../../projects/canvas-boards.ts'
 import { canvasFileError, parseCanvasJson, readCanvasFile } from '../../projects/canvas-files.ts'
-import { placedNode } from './board-forms.ts'
 import { boardFile, layoutFile, readCanvasDocument } from './files.ts'
 
 const OLDER_AUDIO =

@@ -10,6 +10,7 @@ import type { CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
 import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
 import { withCode } from '#shared/core/known-errors.ts'
+import { canvasBoardContent } from '../../projects/canvas-boards.ts'
 import {
   CanvasError,
   canvasFileError,
@@ -20,7 +21,6 @@ import {
   writeCanvasFile,
   type UnchangedCheck,
 } from '../../projects/canvas-files.ts'
-import { canvasBoardContent } from './board-forms.ts'
 import { inspectCanvasBoardText, type BoardInspection } from './board-loader.ts'
 import { ensureCanvasIndex } from './creation.ts'
 import {

@@ -23,7 +23,11 @@ export async function agentRange(
     const writerOf = writers(writes, previous.began, mark.ended)
     for (const change of await store.changes(project, previous.commit, mark.commit)) {
       const author = writerOf(change.path) ?? mark.author
-      histories.set(change.path, continued(histories.get(change.path), change, author))
+      const history = histories.get(change.path)
+      const next = continued(history, change, author)
+      if (history?.state === 'both' && author === 'agent')
+        next.after = (await store.replay(project, change, history.after)) ?? history.after
+      histories.set(change.path, next)
     }
   }
 

@@ -2,8 +2,10 @@ import { mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { boardFile, node } from '../../../tests/support/canvas/canvas-boards.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { formatCanvasJson } from '../../projects/canvas-files.ts'
 import { checkpointDirectory, CheckpointStore } from '../checkpoint-store/index.ts'
 import { AgentWork } from './index.ts'
 
@@ -209,6 +211,26 @@ test('what an earlier turn ordered stays when the turn is undone in which it arr
   const after = await snapshot()
 
   expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
+})
+
+test('on a board, the agent has drawn all of its nodes, also after others drew beside it', async () => {
+  const path = 'canvas/boards/main.json'
+  await mkdir(at('canvas/boards'), { recursive: true })
+  const draw = (...ids: string[]) =>
+    writeFile(at(path), formatCanvasJson(boardFile(ids.map((id) => node(id, 'text')))))
+  const drawn = async (commit: string) =>
+    JSON.parse(String(await store.read(project, commit, path))).nodes.map(({ id }: { id: string }) => id)
+
+  await draw('old')
+  const before = await snapshot()
+  const drawings = [['1'], ['1', 'mine'], ['1', 'mine', '2'], ['1', 'mine', '2', 'also mine']]
+  for (const [turn, ids] of drawings.entries()) {
+    if (turn % 2 === 0) await start(`${turn}`)
+    await draw('old', ...ids)
+    if (turn % 2 === 0) await end(`${turn}`)
+  }
+  const own = await work.rangeOf(project, { before, after: await snapshot() })
+  expect(await Promise.all([own.before, own.after].map(drawn))).toEqual([['old'], ['old', '1', '2']])
 })
 
 test("a turn that is closed late is the agent's work alone too", async () => {

@@ -4,9 +4,11 @@ import { SessionManager } from '@earendil-works/pi-coding-agent'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
+import { boardFile, node } from '../../../tests/support/canvas/canvas-boards.ts'
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
+import { formatCanvasJson } from '../../projects/canvas-files.ts'
 import { CHECKPOINT_UNDONE_ENTRY } from '../checkpoint-extension.ts'
 import { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWrites, SHORT_WORK_MS } from '../project-writes.ts'
@@ -197,6 +199,33 @@ describe('undoing a turn', () => {
       body: { changed: ['a'], conflicts: [], kept: 0 },
     })
     expect(await game.files()).toEqual({})
+  })
+
+  test('of a board in two steps is reapplied whole', async () => {
+    const path = 'canvas/boards/main.json'
+    const board = (...notes: string[]) =>
+      formatCanvasJson(boardFile(notes.map((text, at) => node(`n${at}`, 'text', { text }))))
+    await using game = await startProject([{ [path]: board('old') }, { [path]: board('old', 'new', 'new') }])
+    await game.write(path, board('old', 'mine', 'new'))
+    const undo = (payload?: object) => game.request('POST', `${game.turn(1)}/undo`, { payload })
+    expect(await undo()).toMatchObject({
+      status: 409,
+      body: { conflicts: [path], nodes: { [path]: ['n1'] } },
+    })
+    expect((await undo({ conflicts: 'keep' })).body).toMatchObject({
+      changed: [path],
+      conflicts: [path],
+      kept: 1,
+    })
+    const read = () => readFile(join(game.project.workspacePath, path), 'utf8')
+    expect(await read()).toBe(board('old', 'mine'))
+
+    await game.write(path, board('moved on', 'mine'))
+    expect((await undo({ conflicts: 'overwrite', expected: [path] })).body).toMatchObject({ kept: 0 })
+    expect(await read()).toBe(board('moved on'))
+    expect((await game.request('POST', `${game.turn(1)}/reapply`)).body).toMatchObject({ undone: false })
+    expect(JSON.parse(await read()).nodes).toHaveLength(3)
+    expect(await read()).toBe(board('moved on', 'mine', 'new'))
   })
 
   test('after one of an earlier release keeps what that one took back', async () => {

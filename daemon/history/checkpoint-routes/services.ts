@@ -19,6 +19,8 @@ export interface UndoneFiles {
   kept: number
   /** What a reapply still has to bring back, by path with its snapshot. */
   reapply?: Record<string, string>
+  /** Of an undo: the snapshot to reapply its files from, and the one that it left. */
+  undone?: { source: string; left: string }
 }
 
 /** Calls `record` once the files are changed, while they can still be changed back should it fail. */
@@ -35,7 +37,7 @@ interface Rewind {
     checkpointId: string,
     undo: UndoFiles,
     direction: 'undo' | 'reapply',
-  ): Promise<{ changed: string[]; conflicts: string[]; kept: number; reapply: Record<string, string> }>
+  ): Promise<Pick<Required<UndoneFiles>, 'changed' | 'conflicts' | 'kept' | 'reapply'>>
   restoreCheckpoint(
     project: ProjectRecord,
     conversation: Conversation,

@@ -163,20 +163,31 @@ async function undoFiles(
 ): Promise<UndoneFiles> {
   const pending = await pendingPaths(store, project, range, undone)
   const isReapply = direction === 'reapply'
-  const options = { conflicts, ...(isReapply ? { reapply: pending } : { began }) }
+  const options = {
+    conflicts,
+    left: undone?.left,
+    ...(isReapply ? { reapply: pending } : { began, earlier: pending }),
+  }
   const { promise: undoneFiles, resolve } = Promise.withResolvers<UndoneFiles>()
   await store.undo(project, range, options, async (result, now) => {
-    const changed = new Set(result.changed)
-    const kept = result.conflicts.filter((path) => !changed.has(path))
+    // What the person agreed to overwrite was changed; of a board that was kept in part, the rest was.
+    const isOverwritten = (path: string) => conflicts !== 'keep' && result.changed.includes(path)
+    const kept = result.conflicts.filter((path) => !isOverwritten(path))
     // Paths that were reapplied, or already matched, are no longer pending.
     const waiting = isReapply
       ? Object.fromEntries(Object.entries(pending).filter(([path]) => kept.includes(path)))
       : pending
 
-    const mayDiffer = Object.keys(waiting).length > 0 || (!isReapply && changed.size > 0)
-    const files = { kept, undone: isReapply ? [] : result.changed }
-    const remaining = mayDiffer ? await countRemaining(store, project, range, files, await now()) : 0
-    const recorded = { ...result, kept: remaining, conflicts: kept, reapply: waiting }
+    const isWaiting = isReapply && Object.keys(waiting).length > 0
+    const hasUndone = !isReapply && result.changed.length > 0
+    const commit = isWaiting || hasUndone ? await now() : undefined
+    const recorded = {
+      ...result,
+      kept: await countRemaining(store, project, range, kept, isWaiting ? commit : undefined),
+      conflicts: kept,
+      reapply: waiting,
+      ...(hasUndone && commit && { undone: { source: result.source, left: commit } }),
+    }
     record(recorded)
     resolve(recorded)
   })
@@ -201,16 +212,16 @@ async function pendingPaths(
   )
 }
 
-/** The turn's files that are not back at their state before it. */
+/** The turn's files that are not back: what was kept and, after a reapply, what is no longer as before the turn. */
 async function countRemaining(
   store: CheckpointStore,
   project: ProjectRecord,
   range: TurnRange,
-  { kept, undone }: { kept: string[]; undone: string[] },
-  now: string,
+  kept: string[],
+  reapplied: string | undefined,
 ): Promise<number> {
-  // A list that was joined, or a file that a server writes again, differs and is undone all the same.
-  const differing = (await store.differing(project, range.before, now)).difference(new Set(undone))
+  const differing = reapplied ? await store.differing(project, range.before, reapplied) : new Set()
+  if (kept.length + differing.size === 0) return 0
   const turn = await store.diff(project, range.before, range.after)
   const remaining = turn.filter(({ path }) => kept.includes(path) || differing.has(path))
   return remaining.filter(({ path }) => !isNeverConflict(path)).length

@@ -1,7 +1,10 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { boardFile, libraryRef, node } from '../../../tests/support/canvas/canvas-boards.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { formatCanvasJson } from '../../projects/canvas-files.ts'
 import { CheckpointStore } from './index.ts'
 
 const checkpoints = new CheckpointStore()
@@ -28,9 +31,63 @@ const assets = (...names: string[]) => {
 const picture = (name: string) => `.brivalto/media/${name}.png`
 const media = (name: string) => ({ [picture(name)]: name })
 
+const nodes = (...list: AssetCanvasNode[]) => board('main', formatCanvasJson(boardFile(list)))
+const note = (id: string, text: string, x = 0) => node(id, 'text', { text }, { position: { x, y: 0 } })
+const fox = (id: string) => node(id, 'image', { images: [libraryRef('fox')] })
+const lines = (...list: string[]) => doc('d', list.join('\n'))
+
 const CANVAS = { ...index('a', 'd'), ...board('a', 'own'), ...doc('d', 'own') }
 
-test.each<{ case: string; before?: Files; turn: Files; since: Files; asks?: string[]; undone: Files }>([
+interface Case {
+  case: string
+  before?: Files
+  turn: Files
+  since: Files
+  asks?: string[]
+  /** The nodes of the main board that it asks about. */
+  nodes?: string[]
+  undone: Files
+}
+
+test.each<Case>([
+  {
+    case: "the turn's nodes go, and what was moved, written and drawn beside them stays",
+    before: nodes(note('a', 'old'), note('b', 'old'), note('c', 'old')),
+    turn: nodes(note('a', 'old'), note('b', 'agent'), note('d', 'agent')),
+    since: nodes(note('a', 'mine', 9), note('b', 'agent', 9), note('d', 'agent'), note('e', 'mine')),
+    undone: nodes(note('a', 'mine', 9), note('b', 'old', 9), note('e', 'mine'), note('c', 'old')),
+  },
+  {
+    case: 'of two changed boards and documents, only what both changed is kept',
+    before: { ...nodes(note('a', 'old'), note('b', 'old')), ...lines('a', '', 'b', '', 'c') },
+    turn: { ...nodes(note('a', 'agent'), note('b', 'agent')), ...lines('A', '', 'B', '', 'c') },
+    since: { ...nodes(note('a', 'mine'), note('b', 'agent')), ...lines('mine', '', 'B', '', 'C') },
+    asks: ['canvas/boards/main.json', 'canvas/documents/d.md'],
+    nodes: ['a'],
+    undone: { ...nodes(note('a', 'mine'), note('b', 'old')), ...lines('mine', '', 'b', '', 'C') },
+  },
+  {
+    case: 'a picture stays that something else shows, and a group that something else is in',
+    before: nodes(),
+    turn: {
+      ...nodes(node('g', 'group'), fox('a')),
+      ...assets('fox', 'cat'),
+      ...media('fox'),
+      ...media('cat'),
+    },
+    since: nodes(node('g', 'group'), fox('a'), { ...fox('b'), parentId: 'g' }),
+    undone: {
+      ...nodes(node('g', 'group'), { ...fox('b'), parentId: 'g' }),
+      ...assets('fox'),
+      ...media('fox'),
+    },
+  },
+  {
+    case: 'on a board that the turn made, what others drew stays',
+    turn: { ...index('', ''), ...nodes(note('a', 'agent')) },
+    since: nodes(note('a', 'agent'), note('b', 'mine')),
+    undone: nodes(note('b', 'mine')),
+  },
   {
     case: 'a kept document keeps the canvas that the turn made',
     turn: { ...index('a', 'd'), ...board('a'), ...doc('d'), 'canvas/schemas/x.json': '1', code: 'agent' },
@@ -91,7 +148,7 @@ test.each<{ case: string; before?: Files; turn: Files; since: Files; asks?: stri
     since: { 'canvas/schemas/x.json': '2' },
     undone: {},
   },
-])('$case', async ({ before = {}, turn, since, asks, undone }) => {
+])('$case', async ({ before = {}, turn, since, asks, nodes, undone }) => {
   const folder = await temporaryFolder()
   const project = { workspacePath: join(folder, 'game'), storagePath: folder }
   const write = async (files: Files) => {
@@ -117,11 +174,20 @@ test.each<{ case: string; before?: Files; turn: Files; since: Files; asks?: stri
   const range = { before: await write(before), after: await write(turn) }
   await write(since)
   const found = await files()
-  if (asks) await expect(checkpoints.undo(project, range)).rejects.toMatchObject({ conflicts: asks })
-  const { changed, previous } = await checkpoints.undo(project, range, { conflicts: asks && 'keep' })
+  if (asks) {
+    const refusal = { conflicts: asks, nodes: nodes ? { 'canvas/boards/main.json': nodes } : {} }
+    await expect(checkpoints.undo(project, range)).rejects.toMatchObject(refusal)
+  }
+  const left: Record<string, string> = {}
+  const { changed, source } = await checkpoints.undo(
+    project,
+    range,
+    { conflicts: asks && 'keep' },
+    async (result, now) => void (left[result.source] = await now()),
+  )
   expect(await files()).toEqual(undone)
 
-  const reapply = Object.fromEntries(changed.map((path) => [path, previous]))
-  await checkpoints.undo(project, range, { reapply })
+  const reapply = Object.fromEntries(changed.map((path) => [path, source]))
+  await checkpoints.undo(project, range, { reapply, left })
   expect(await files()).toEqual(found)
 })

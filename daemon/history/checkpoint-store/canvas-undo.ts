@@ -1,7 +1,12 @@
 import { isDeepStrictEqual } from 'node:util'
-import { CANVAS_INDEX_FILE } from '#shared/canvas/canvas-document.ts'
+import { canvasNodeAssetIds } from '#shared/canvas/canvas-assets.ts'
+import { CANVAS_INDEX_FILE, canvasDocumentPath } from '#shared/canvas/canvas-document.ts'
+import { canvasTablePath } from '#shared/canvas/canvas-table/index.ts'
+import { boardFileValidator } from '#shared/canvas/canvas-validators.ts'
+import type { ParsedCanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
+import type { ProjectAsset } from '#shared/projects/project-assets.ts'
 import {
   ASSET_METADATA_FILE,
   ASSET_PREVIEWS_DIRECTORY,
@@ -11,7 +16,8 @@ import { isUnder } from '../../core/files/slash-path.ts'
 import { readObject } from '../checkpoint-objects/read.ts'
 import { writeObjectAtOnce } from '../checkpoint-objects/write.ts'
 import { type FileChange, type FileSide, storedFile, type StoredSnapshot } from './compare.ts'
-import { joinLists, readList } from './file-lists.ts'
+import { type FileList, joinLists, readList } from './file-lists.ts'
+import { all } from './limiter.ts'
 import { allFolders, fileAt, folderAt } from './recorded-folder.ts'
 import type { Snapshot } from './snapshot.ts'
 import type { StoreTools } from './store-tools.ts'
@@ -40,8 +46,9 @@ interface CanvasUndo {
 }
 
 /**
- * Makes an undo leave a canvas that works. While a part of it is kept, what the range added to it stays too, since a
- * board is nothing without what it shows. The lists then have the entries of the files that are there.
+ * Makes an undo leave a canvas that works. While a part of it is kept whole, what the range added to it stays too, since
+ * a board is nothing without what it shows; else what the rest of the canvas shows stays. The lists then have the
+ * entries of the files that are there.
  */
 export async function undoCanvas(undo: CanvasUndo): Promise<{ changes: FileChange[]; left: string[] }> {
   const { store, current, changes, kept } = undo
@@ -51,8 +58,8 @@ export async function undoCanvas(undo: CanvasUndo): Promise<{ changes: FileChang
     ['canvas', PROJECT_MEDIA_DIRECTORY, ASSET_PREVIEWS_DIRECTORY].some((folder) => isUnder(path, folder)) ||
     mediaPaths.has(path)
 
-  const isLeft = kept.some(isPart)
-  const left = changes.filter(({ path, to }) => isLeft && !to && isPart(path) && !isFileList(path))
+  const going = changes.filter(({ path, to }) => !to && isPart(path) && !isFileList(path))
+  const left = kept.some(isPart) ? going : await shownOnBoards(undo, going, media)
   const remaining = new Map(
     changes.filter((change) => !left.includes(change)).map((change) => [change.path, change]),
   )
@@ -62,6 +69,37 @@ export async function undoCanvas(undo: CanvasUndo): Promise<{ changes: FileChang
     changes: [...remaining.values()],
     left: left.map(({ path }) => path).filter((path) => !isNeverConflict(path)),
   }
+}
+
+/** Those of the removed files that a board goes on showing. */
+async function shownOnBoards(
+  { store, tools, current, changes }: CanvasUndo,
+  going: FileChange[],
+  media: FileList | undefined,
+): Promise<FileChange[]> {
+  if (going.length === 0) return []
+  const changed = new Map(changes.map(({ path, to }) => [path, to]))
+  const files = folderAt(current.root, 'canvas')?.folders.get('boards')?.files ?? new Map<string, FileSide>()
+  const boards = await all(
+    Array.from(files, ([name, file]) => {
+      const path = `canvas/boards/${name}`
+      return tools.limit(() => readBoard(store, changed.has(path) ? changed.get(path) : file))
+    }),
+  )
+  const shown = new Set(boards.flatMap((board) => (boardFileValidator.check(board) ? shownFiles(board) : [])))
+  for (const [id, { path, value }] of media?.entries ?? []) {
+    if (shown.has(id)) shown.add(path).add((value as ProjectAsset).preview ?? path)
+  }
+  return going.filter(({ path }) => shown.has(path))
+}
+
+/** The ids of assets, and the paths of documents and tables. */
+function shownFiles({ nodes }: ParsedCanvasBoard): string[] {
+  const files = nodes.flatMap(({ type, data }) => {
+    if (type === 'document') return canvasDocumentPath(data.documentId)
+    return type === 'table' ? canvasTablePath(data.tableId) : []
+  })
+  return [...canvasNodeAssetIds(nodes), ...files]
 }
 
 /** Whether files of the canvas would be left without a board: such a canvas can't be opened. */

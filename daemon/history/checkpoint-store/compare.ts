@@ -37,6 +37,10 @@ export function isOfOneTurn({ from, untold }: FileChange): boolean {
   return from !== undefined || untold !== 'ignored'
 }
 
+export function pathsOf(changes: FileChange[]): string[] {
+  return changes.map(({ path }) => path)
+}
+
 export interface Comparison {
   changes: FileChange[]
   /** Changes at paths that one of the snapshots could not read, and which are therefore unreliable. */

@@ -7,9 +7,11 @@ import type { TurnRange } from '../checkpoint-extension.ts'
 import { hasObjectFile } from '../checkpoint-objects/index.ts'
 import { readBlobLimited, readCommitTree, readObject } from '../checkpoint-objects/read.ts'
 import { readUnfinished, unfinishedSince } from './apply.ts'
+import { mergeCanvasFile } from './canvas-merge.ts'
 import {
   compare,
   type FileChange,
+  type FileSide,
   isOfOneTurn,
   readSnapshots,
   storedFile,
@@ -131,7 +133,8 @@ export class CheckpointStore {
       this.#passes.get(store)?.issued.add(taken.commit)
       return taken
     }
-    return await this.#queue.run(store, () => operation({ store, tools: this.#tools, snapshot }))
+    const variant = (commit: string, files: OtherFiles) => this.variant(project, commit, files)
+    return await this.#queue.run(store, () => operation({ store, tools: this.#tools, snapshot, variant }))
   }
 
   /** The files that changed between two snapshots of one turn, by path. What either could not read is not listed. */
@@ -205,6 +208,18 @@ export class CheckpointStore {
     const variant = await storeVariant(store, commit, files, this.#tools)
     this.#passes.get(store)?.issued.add(variant)
     return variant
+  }
+
+  /** Changes a version of a canvas file as another one was changed; `undefined` where that can't be done. */
+  async replay(
+    project: CheckpointProject,
+    { path, from, to }: FileChange,
+    version: FileSide | undefined,
+  ): Promise<FileSide | undefined> {
+    if (!version || !to) return undefined
+    const versions = { base: from, ours: version, theirs: to }
+    const store = checkpointDirectory(project)
+    return (await mergeCanvasFile(store, path, versions, 'theirs', this.#tools))?.file
   }
 
   /** Whether the later snapshot could not read something that the earlier one could. */

@@ -1,7 +1,6 @@
 import { lstat } from 'node:fs/promises'
-import { parentOf, parents } from '../../core/files/slash-path.ts'
+import { parents } from '../../core/files/slash-path.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
-import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
 import {
   applyChanges,
   type ApplyRequest,
@@ -9,13 +8,14 @@ import {
   readUnfinished,
   verifyUnchanged,
 } from './apply.ts'
-import { isEmptyBoard, isFileList, isNeverConflict, undoCanvas } from './canvas-undo.ts'
+import { mergeCanvasFile } from './canvas-merge.ts'
+import { undoCanvas } from './canvas-undo.ts'
 import {
   compare,
   type FileChange,
-  type FileSide,
-  isOfOneTurn,
+  pathsOf,
   readSnapshots,
+  storedFile,
   type StoredSnapshot,
 } from './compare.ts'
 import { all } from './limiter.ts'
@@ -23,7 +23,9 @@ import { UNREADABLE } from './record-files.ts'
 import { fileAt, folderAt } from './recorded-folder.ts'
 import type { Snapshot } from './snapshot.ts'
 import type { StoreTools } from './store-tools.ts'
+import { isGone, planUndo, type UndoPlan, type UndoStep } from './undo-plan.ts'
 import { unread, within } from './unread-places.ts'
+import type { OtherFiles } from './variant.ts'
 import { CheckpointChangedError, identityOf } from './workspace-paths.ts'
 
 /** A restore or an undo was refused because of these files; nothing was changed. */
@@ -35,19 +37,30 @@ export class CheckpointConflictError extends Error {
   readonly blocked: string[]
   /** The conflicts that came from where there is no history, such as a build folder: nothing can put them back there. */
   readonly onlyCopies: string[]
+  /** For a board among the conflicts, the nodes that were changed again, where it is these alone. */
+  readonly nodes: Record<string, string[]>
 
-  constructor(conflicts: string[], blocked: string[], onlyCopies: string[] = []) {
+  constructor(
+    conflicts: string[],
+    blocked: string[],
+    { onlyCopies = new Set(), nodes = new Map() }: Partial<Pick<UndoPlan, 'onlyCopies' | 'nodes'>> = {},
+  ) {
     super(`These files cannot be put back without losing later changes: ${conflicts.join(', ')}`)
     this.name = 'CheckpointConflictError'
     this.conflicts = conflicts
     this.blocked = blocked
-    this.onlyCopies = onlyCopies
+    this.onlyCopies = sorted([...onlyCopies])
+    this.nodes = Object.fromEntries(nodes)
   }
 
   /** What the error reply carries besides the message. */
   get details() {
-    const { conflicts, onlyCopies } = this
-    return { conflicts, ...(onlyCopies.length > 0 && { onlyCopies }) }
+    const { conflicts, onlyCopies, nodes } = this
+    return {
+      conflicts,
+      ...(onlyCopies.length > 0 && { onlyCopies }),
+      ...(Object.keys(nodes).length > 0 && { nodes }),
+    }
   }
 }
 
@@ -57,6 +70,8 @@ export interface Operation {
   tools: StoreTools
   /** Records the workspace as it is, so that whatever is overwritten can be had back. */
   snapshot: (beginsTurn?: boolean) => Promise<Snapshot>
+  /** Stores a snapshot that differs from another one in these files alone. */
+  variant: (commit: string, files: OtherFiles) => Promise<string>
 }
 
 export interface RestoreResult {
@@ -126,11 +141,17 @@ export interface UndoOptions {
   conflicts?: 'keep' | { overwrite: string[] }
   /** Brings back what an undo took back: for each path, the snapshot it was undone from. */
   reapply?: Record<string, string>
+  /** What earlier undos of the range took back, by path in the same way. */
+  earlier?: Record<string, string>
+  /** For each of these snapshots, the one that its undo left. */
+  left?: Record<string, string>
   /** When the range began, in milliseconds. With it, a file that the range moved into history's reach is a conflict. */
   began?: number
 }
 
 export interface UndoResult extends RestoreResult {
+  /** The snapshot to reapply from: `previous`, with what earlier undos took back from the same files. */
+  source: string
   /** Files that changed again after the range, or that something stands in the way of. */
   conflicts: string[]
 }
@@ -154,7 +175,14 @@ export async function undoRange(
 async function tryUndo(
   operation: Operation,
   range: TurnRange,
-  { conflicts: choice, reapply, began = 0, busy }: UndoOptions & { busy: Set<string> },
+  {
+    conflicts: choice,
+    reapply,
+    earlier = {},
+    left = {},
+    began = 0,
+    busy,
+  }: UndoOptions & { busy: Set<string> },
   complete?: CompleteUndo,
 ): Promise<UndoResult> {
   const { store, tools } = operation
@@ -170,7 +198,7 @@ async function tryUndo(
     typeof choice === 'object' && Array.isArray(choice.overwrite) ? new Set(choice.overwrite) : undefined
   const current = await operation.snapshot()
   const steps = reapply
-    ? await reapplySteps(store, reapply, before)
+    ? await reapplySteps(store, reapply, left, range)
     : [{ start: before, end: after, scope: undefined }]
   const involved = [before, after, ...steps.map(({ start }) => start)]
 
@@ -185,26 +213,27 @@ async function tryUndo(
   const conflicts = sorted([...chosen.changedAgain, ...blocked])
   if (overwrite) {
     const isLeaveGiven = blocked.length === 0 && conflicts.every((path) => overwrite.has(path))
-    if (!isLeaveGiven) throw new CheckpointConflictError(conflicts, blocked, sorted([...chosen.onlyCopies]))
+    if (!isLeaveGiven) throw new CheckpointConflictError(conflicts, blocked, chosen)
   } else if (conflicts.length > 0 && choice !== 'keep') {
     // Keeping conflicts blocks more paths than overwriting them would.
     const unavoidable = await blockedIn(await plan(true))
-    throw new CheckpointConflictError(conflicts, unavoidable, sorted([...chosen.onlyCopies]))
+    throw new CheckpointConflictError(conflicts, unavoidable, chosen)
   }
 
-  const { changes, left } = await undoCanvas({
+  const { changes, left: shown } = await undoCanvas({
     store,
     tools,
     current,
     involved,
     lists: chosen.lists,
     changes: [...chosen.changes.values()].filter(({ path }) => !blocked.includes(path)),
-    kept: overwrite ? [] : conflicts,
+    kept: overwrite ? [] : conflicts.filter((path) => !chosen.merged.has(path)),
   })
   const result = {
     previous: current.commit,
+    source: await withEarlier(operation, current, { changes, merged: chosen.merged, earlier, left }),
     changed: sorted(pathsOf(changes)),
-    conflicts: sorted([...conflicts, ...left]),
+    conflicts: sorted([...conflicts, ...shown]),
   }
   const finish = async () => complete?.(result, async () => (await operation.snapshot()).commit)
   if (changes.length === 0) await finish()
@@ -212,160 +241,46 @@ async function tryUndo(
   return result
 }
 
-/** One range to take back: from `end` to `start`, all of it or only some paths. */
-interface UndoStep {
-  start: StoredSnapshot
-  end: StoredSnapshot
-  scope: Set<string> | undefined
-}
-
 /** A reapply reverts the undo, so a file that changed since the undo is a conflict. */
 async function reapplySteps(
   store: string,
   reapply: Record<string, string>,
-  before: StoredSnapshot,
+  left: Record<string, string>,
+  { before }: TurnRange,
 ): Promise<UndoStep[]> {
   const groups = Map.groupBy(Object.entries(reapply), ([, commit]) => commit)
-  const targets = await readSnapshots(store, ...groups.keys())
-  return [...groups.values()].map((paths, index) => ({
-    start: targets[index]!,
-    end: before,
-    scope: new Set(paths.map(([path]) => path)),
-  }))
-}
-
-interface UndoPlan {
-  changes: Map<string, FileChange>
-  changedAgain: Set<string>
-  onlyCopies: Set<string>
-  /** How the range changed the files that list others. */
-  lists: FileChange[]
-  /** Files of the range that cannot be read, or are ignored, by now. */
-  unreadable: Set<string>
-}
-
-interface PlanOptions {
-  isOverwriting: boolean
-  began: number
-  /** Files that another program keeps writing: they are conflicts, as any that changed since the range. */
-  busy: Set<string>
-}
-
-async function planUndo(
-  { store, tools }: Operation,
-  current: Snapshot,
-  steps: UndoStep[],
-  options: PlanOptions,
-): Promise<UndoPlan> {
-  const plan: UndoPlan = {
-    changes: new Map(),
-    changedAgain: new Set(),
-    onlyCopies: new Set(),
-    lists: [],
-    unreadable: new Set(),
-  }
-  for (const step of steps) await planStep(store, tools, current, step, options, plan)
-  return plan
-}
-
-async function planStep(
-  store: string,
-  tools: StoreTools,
-  current: Snapshot,
-  { start, end, scope }: UndoStep,
-  { isOverwriting, began, busy }: PlanOptions,
-  plan: UndoPlan,
-): Promise<void> {
-  // Each comparison includes all three snapshots, so that no path that one of them could not read is written or
-  // removed.
-  const [range, since, back] = await Promise.all([
-    compare(store, [start, end], tools),
-    compare(store, [end, current, start], tools),
-    compare(store, [current, start, end], tools),
-  ])
-  const inRange = new Set(
-    pathsOf(range.changes.filter((change) => (scope ? scope.has(change.path) : isOfOneTurn(change)))),
+  return await Promise.all(
+    Array.from(groups, async ([commit, paths]) => {
+      // Undos of earlier releases didn't note what they left: the files as before the range.
+      const [start, end] = await readSnapshots(store, commit, left[commit] ?? before)
+      return { start: start!, end: end!, scope: new Set(paths.map(([path]) => path)) }
+    }),
   )
-  // Of what is ignored by now, only the workspace tells.
-  const isTold = ({ path, untold }: FileChange, now: FileSide | undefined) =>
-    untold !== 'ignored' || (now ? inRange.has(path) : isGone(current, path))
-  const present = back.changes.filter((change) => isTold(change, change.from))
-  const wanted = present.filter(({ path }) => inRange.has(path))
-  const onlyCopies = pathsOf(wanted.filter((change) => isOnlyCopy(current, change, began)))
-  const edited: string[] = []
-  for (const { path, to } of since.changes.filter((change) => isTold(change, change.to)))
-    if (!isNeverConflict(path) && !(await isEmptyBoard(store, path, to))) edited.push(path)
-  const asked = new Set([...edited, ...onlyCopies, ...busy])
-  const obstaclesOf = findObstacles(present.filter(({ from }) => from))
-
-  const changedAgain = new Set<string>()
-  for (const change of wanted) {
-    // What the range itself made there goes away with the undo.
-    const inTheWay = pathsOf(obstaclesOf(change)).filter((path) => asked.has(path))
-    if (!asked.has(change.path) && inTheWay.length === 0) continue
-    for (const path of [change.path, ...inTheWay]) changedAgain.add(path)
-  }
-  const kept = wanted.filter(({ path }) => isOverwriting || !changedAgain.has(path))
-  for (const change of [...kept, ...kept.flatMap(obstaclesOf)]) plan.changes.set(change.path, change)
-  for (const path of changedAgain) plan.changedAgain.add(path)
-  for (const path of onlyCopies) plan.onlyCopies.add(path)
-  plan.lists.push(...range.changes.filter(({ path }) => inRange.has(path) && isFileList(path)))
-
-  const unreadable = unread([current])
-  const returning = new Set(pathsOf(wanted))
-  for (const path of inRange) {
-    const isLeftOut = isIgnoredNow(current, path) && !returning.has(path) && !isGone(current, path)
-    if (within(path, unreadable) || isLeftOut) plan.unreadable.add(path)
-  }
 }
 
-/** The times of new files are those of the system's last clock tick. */
-const FILE_CLOCK_LAG = 100
-
-/**
- * Whether a file existed before the range began, but was in no snapshot then: it was moved here from an ignored folder,
- * or from outside the project. A file keeps its time of creation when it is moved.
- */
-function isOnlyCopy({ root, paths }: Snapshot, { path, to }: FileChange, began: number): boolean {
-  const file = fileAt(root, path)
-  if (!file || file.since < began) return false
-  const stats = lstatIfPresent(paths.resolve(path))
-  if (!stats || stats.nlink > 1) return false // a hard link has its content elsewhere too
-  const { birthtimeMs, mtimeMs } = stats
-  // Windows gives a new file the time of creation of one that had its name a moment ago.
-  if (process.platform === 'win32' && to) return false
-  // macOS sets it back to an older time of modification, which a file from an archive gets.
-  if (process.platform === 'darwin' && birthtimeMs === mtimeMs) return false
-  return birthtimeMs > 0 && birthtimeMs < began - FILE_CLOCK_LAG // some file systems have no such time
-}
-
-/** Returns a function that finds the current files in the way of a change's path or of its folders. */
-function findObstacles(present: FileChange[]): (change: FileChange) => FileChange[] {
-  const byPath = new Map(present.map((change) => [change.path, change]))
-  const below = new Map<string, FileChange[]>()
-  for (const change of present) {
-    for (const folder of parents(change.path)) {
-      const changes = below.get(folder)
-      if (changes) changes.push(change)
-      else below.set(folder, [change])
-    }
+/** A merged file of which an earlier undo has taken something back already comes back with that. */
+async function withEarlier(
+  { store, tools, variant }: Operation,
+  { commit }: Snapshot,
+  {
+    changes,
+    merged,
+    earlier,
+    left,
+  }: { changes: FileChange[]; merged: Set<string> } & Required<Pick<UndoOptions, 'earlier' | 'left'>>,
+): Promise<string> {
+  const files: OtherFiles = new Map()
+  for (const { path, from } of changes) {
+    const source = earlier[path]
+    const result = source && left[source]
+    if (!from || !result || !merged.has(path)) continue
+    const [theirs, base] = await Promise.all(
+      (await readSnapshots(store, source, result)).map(({ tree }) => storedFile(store, tree, path)),
+    )
+    const joined = await mergeCanvasFile(store, path, { base, ours: from, theirs }, 'ours', tools)
+    if (joined?.file) files.set(path, joined.file)
   }
-  return ({ path, to }) =>
-    to ? [...parents(path).flatMap((folder) => byPath.get(folder) ?? []), ...(below.get(path) ?? [])] : []
-}
-
-/** Whether the workspace's `.gitignore` files ignored a path when the snapshot was taken. */
-function isIgnoredNow({ root }: Snapshot, path: string): boolean {
-  for (const place of [...parents(path), path]) {
-    const folder = folderAt(root, parentOf(place))
-    if (!folder) return false
-    if (folder.rules.ignores(place, place !== path)) return true
-  }
-  return false
-}
-
-function isGone({ paths }: Snapshot, path: string): boolean {
-  return lstatIfPresent(paths.resolve(path)) === undefined
+  return files.size > 0 ? await variant(commit, files) : commit
 }
 
 type Place = 'free' | 'taken' | 'folder'
@@ -423,10 +338,6 @@ async function blockedPlaces(
   const created = pathsOf(changes.filter(({ from, to }) => to && !from))
   const blocked = await all(created.map(isBlocked))
   return created.filter((_, index) => blocked[index]).sort()
-}
-
-function pathsOf(changes: FileChange[]): string[] {
-  return changes.map(({ path }) => path)
 }
 
 /** Deduplicated and sorted by code units, like every list of paths. */

@@ -7,24 +7,48 @@ import { isCanvasBoard } from '../canvas-workspace.ts'
 import type { AssetCanvasDocument, AssetCanvasNode } from '../schemas/asset-canvas-schema.ts'
 import { indexById, MergeConflict, mergeMembers, mergeValue, unlessConflict } from './three-way.ts'
 
-/** Merges two edits of a board, node by node and field by field. The board may have its id or not. */
+/** Gives what becomes of a node that both sides changed in ways that don't join. May be asked twice. */
+type SettleNode = (local: AssetCanvasNode, remote: AssetCanvasNode | undefined) => AssetCanvasNode | undefined
+
+/**
+ * Merges two edits of a board, node by node and field by field. The board may have its id or not. Without `settle`, a
+ * node that both sides changed ends the merge.
+ */
 export function mergeCanvasDocument<Board extends AssetCanvasDocument>(
   base: Board,
   local: Board,
   remote: Board,
+  settle?: SettleNode,
 ): Board | undefined {
-  const merged = unlessConflict(() => mergeBoard(base, local, remote))
+  const merged = unlessConflict(() => mergeBoard(base, local, remote, settle))
   // Edits that don't touch can still break a rule together, such as a node put into a removed group.
   return merged && ('id' in merged ? isCanvasBoard(merged) : isAssetCanvasDocument(merged))
     ? merged
     : undefined
 }
 
-function mergeBoard<Board extends AssetCanvasDocument>(base: Board, local: Board, remote: Board): Board {
-  const mergedNodes = mergeList([base.nodes, local.nodes, remote.nodes], mergeNode)
+function mergeBoard<Board extends AssetCanvasDocument>(
+  base: Board,
+  local: Board,
+  remote: Board,
+  settle?: SettleNode,
+): Board {
+  const settled = settle ?? endMerge
+  const mergedNodes = mergeList<AssetCanvasNode>(
+    [base.nodes, local.nodes, remote.nodes],
+    (old, node, other) =>
+      (old && other && unlessConflict(() => mergeNode(old, node, other))) ?? settled(node, other),
+  )
   const ids = new Set(mergedNodes.map(({ id }) => id))
+  if (settle) {
+    // A group stays with the nodes that someone has put into it.
+    const parents = new Set(mergedNodes.map(({ parentId }) => parentId))
+    const groups = local.nodes.filter(({ id }) => parents.has(id) && !ids.has(id))
+    if (groups.length > 0)
+      return mergeBoard(base, local, { ...remote, nodes: [...remote.nodes, ...groups] }, settle)
+  }
   const nodes = mergedNodes.map((node) => withoutMissingSources(node, ids))
-  const edges = mergeList([base.edges, local.edges, remote.edges]).filter(
+  const edges = mergeList([base.edges, local.edges, remote.edges], endMerge).filter(
     ({ source, target }) => ids.has(source) && ids.has(target),
   )
 
@@ -40,18 +64,25 @@ function mergeBoard<Board extends AssetCanvasDocument>(base: Board, local: Board
   return { ...local, nodes, edges, viewport, editorLayout }
 }
 
+function endMerge(): never {
+  throw new MergeConflict()
+}
+
 /** Local's items in its order, then those that only remote added. A local removal wins over a remote change. */
 function mergeList<Item extends { id: string }>(
   [base, local, remote]: [Item[], Item[], Item[]],
-  join?: (base: Item, local: Item, remote: Item) => Item,
+  join: (base: Item | undefined, local: Item, remote: Item | undefined) => Item | undefined,
 ): Item[] {
+  const merge = (old: Item | undefined, item: Item, other: Item | undefined) =>
+    mergeValue<Item | undefined>(old, item, other, () => join(old, item, other))
+
   // The three lists mostly agree in order, and indexing 8,000 edges costs more than merging them.
   const merged: Item[] = []
   for (const item of local) {
     const old = base[merged.length]
     const other = remote[merged.length]
     if (old?.id !== item.id || other?.id !== item.id) break
-    merged.push(mergeValue(old, item, other, join))
+    merged.push(merge(old, item, other)!) // it is on all three sides, so that one of them stays
   }
 
   const aligned = merged.length
@@ -61,7 +92,7 @@ function mergeList<Item extends { id: string }>(
     const old = olds.get(item.id)
     const other = theirs.get(item.id)
     theirs.delete(item.id)
-    const result = old && other ? mergeValue(old, item, other, join) : mergeValue(old, item, other)
+    const result = merge(old, item, other)
     if (result) merged.push(result)
   }
   for (const item of theirs.values()) if (!olds.has(item.id)) merged.push(item)

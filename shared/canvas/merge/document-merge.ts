@@ -6,6 +6,8 @@ export const MAX_MERGE_CELLS = 4_000_000
 
 const UNMATCHED = -1
 
+type SettleLines = (base: string[], ours: string[], theirs: string[]) => string[]
+
 export function mergeCanvasDocumentContent(
   base: CanvasDocument,
   local: CanvasDocument,
@@ -19,9 +21,17 @@ export function mergeCanvasDocumentContent(
   }))
 }
 
-/** Two changes join when a line that both sides kept lies between them; otherwise they must be the same. */
-export function mergeCanvasLines(base: string, ours: string, theirs: string): string | undefined {
-  return unlessConflict(() => mergeLines(base, ours, theirs))
+/**
+ * Two changes join when a line that both sides kept lies between them; otherwise they must be the same, or `settle` says
+ * what becomes of their lines.
+ */
+export function mergeCanvasLines(
+  base: string,
+  ours: string,
+  theirs: string,
+  settle?: SettleLines,
+): string | undefined {
+  return unlessConflict(() => mergeLines(base, ours, theirs, settle))
 }
 
 /**
@@ -37,12 +47,7 @@ function replaceLines(old: string[], next: string[], current: string[]) {
   return at === -1 ? next : current.toSpliced(at, old.length, ...next)
 }
 
-function mergeLines(
-  baseText: string,
-  ourText: string,
-  theirText: string,
-  join?: (base: string[], ours: string[], theirs: string[]) => string[],
-) {
+function mergeLines(baseText: string, ourText: string, theirText: string, join?: SettleLines) {
   const [base, ours, theirs] = [baseText.split('\n'), ourText.split('\n'), theirText.split('\n')]
   const inOurs = matchLines(base, ours)
   const inTheirs = matchLines(base, theirs)
