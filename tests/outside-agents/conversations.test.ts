@@ -89,7 +89,10 @@ test('a turn has its cards, questions and approvals, counts as usage, and is und
   const chat = await startConversation(service, LISTED_MODEL)
   agent.will(async ({ sink, signal }) => {
     const questions = [{ id: '0', prompt: 'Colour?', options: [{ value: 'Red', label: 'Red' }] }]
+    sink.toolCall('0', 'AskUserQuestion', { questions })
+    sink.toolStarted('0')
     const { answers } = await sink.requestUserInput({ questions }, { callId: 'ask', signal })
+    sink.toolResult('0', textResult('Red'), false)
     sink.toolCall('1', 'bash', { command: 'touch fox.txt' })
     const decision = await sink.requestApproval({ kind: 'command', tool: 'Bash' })
     await writeFile(join(context().workspacePath, 'fox.txt'), '')
@@ -100,15 +103,17 @@ test('a turn has its cards, questions and approvals, counts as usage, and is und
   })
   await chat.send('Make a fox')
   const { requestId } = await chat.nextItem('userInputRequest')
+  await writeFile(join(context().workspacePath, 'mine.txt'), '')
   await service.call('POST /projects/:projectId/conversations/:conversationId/questionnaire', {
     params: chat.params,
     body: { requestId, answers: [{ questionId: '0', value: 'Red' }] },
   })
-  await chat.decide('allow', () => writeFile(join(context().workspacePath, 'mine.txt'), ''))
+  await chat.decide('allow', () => writeFile(join(context().workspacePath, 'also-mine.txt'), ''))
   const turn = await chat.finished()
 
   expect(turn.items).toMatchObject([
     { type: 'userMessage', changes: { items: [{ path: 'fox.txt' }] } },
+    { type: 'dynamicToolCall', tool: 'AskUserQuestion' },
     { type: 'userInputRequest', status: 'completed' },
     { type: 'approvalRequest', requestId: '1', decision: 'allow' },
     { type: 'dynamicToolCall', tool: 'bash', output: 'allow' },
@@ -129,7 +134,7 @@ test('a turn has its cards, questions and approvals, counts as usage, and is und
     { provider: LISTED_MODEL.provider, model: 'small', ...TOKENS },
   ])
   await chat.undo(turn)
-  expect(['fox.txt', 'mine.txt'].filter(chat.hasFile)).toEqual(['mine.txt'])
+  expect(['fox.txt', 'mine.txt', 'also-mine.txt'].filter(chat.hasFile)).toEqual(['mine.txt', 'also-mine.txt'])
 
   await chat.turn('And now?')
   expect(agent.lastText).toContain('Workspace restore notice')

@@ -6,6 +6,7 @@ import type { NativeToolResult } from '../session/driver.ts'
 import { BRIDGE_SERVER_NAME as SERVER } from '../session/tool-bridge.ts'
 
 export const CHANGING_KINDS = ['edit', 'delete', 'move']
+export const READING_KINDS = ['read', 'search', 'fetch']
 /** A call of such a kind may still turn out to be the agent's report of one of our tools. */
 const UNCLEAR_KINDS = [undefined, 'other', 'think']
 /** How the agents name an MCP server's tools. */

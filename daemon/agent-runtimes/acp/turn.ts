@@ -1,3 +1,4 @@
+import { isOneOf } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { number } from '../../agent/messages/json-values.ts'
 import type { NativeTurnSink } from '../session/driver.ts'
@@ -7,6 +8,7 @@ import {
   isDone,
   isReadyToShow,
   mergeUpdate,
+  READING_KINDS,
   sameInput,
   shownTool,
   toolResult,
@@ -76,7 +78,8 @@ export class AcpTurn {
     if (call.announced) return
     call.announced = true
     const { name, args } = shownTool(call)
-    this.#showCard(call.id, name, args)
+    this.#closeSegment()
+    this.sink.toolCall(call.id, name, args, isOneOf(READING_KINDS, call.kind))
   }
 
   /** Shows the bridge's own card, in place of the agent's report of the same call. */
@@ -91,7 +94,8 @@ export class AcpTurn {
     const card = bridgeCard(bridgeCall)
     if (this.#bridgeCards.has(card)) return
     this.#bridgeCards.add(card)
-    this.#showCard(card, bridgeCall.name, args)
+    this.#closeSegment()
+    this.sink.toolCall(card, bridgeCall.name, args)
     this.sink.toolStarted(card)
   }
 
@@ -133,10 +137,9 @@ export class AcpTurn {
     else if (call.content.length > 0) this.sink.toolUpdate(call.id, toolResult(call))
   }
 
-  #showCard(id: string, name: string, args: Fields) {
+  #closeSegment() {
     this.#closeText()
     this.#segment++
-    this.sink.toolCall(id, name, args)
   }
 
   #closeText() {

@@ -140,8 +140,11 @@ export interface NativeTurnSink {
   textDone(key: string, text?: string): void
   thinking(key: string, delta: string): void
   thinkingDone(key: string, text?: string): void
-  /** Announces a call, with name and arguments as the conversation shows them. */
-  toolCall(callId: string, name: string, args: Record<string, unknown>): void
+  /**
+   * Announces a call, with name and arguments as the conversation shows them. `onlyReads` is needed where the name doesn't
+   * tell.
+   */
+  toolCall(callId: string, name: string, args: Record<string, unknown>, onlyReads?: boolean): void
   toolStarted(callId: string): void
   toolUpdate(callId: string, result: NativeToolResult): void
   toolResult(callId: string, result: NativeToolResult, isError: boolean): void

@@ -38,6 +38,24 @@ export function piToolCall(name: string, args: Arguments): { name: string; args:
   }
 }
 
+/**
+ * What the agents call those of their other tools that change no files. Some search, or wait for the person, for minutes,
+ * and what somebody else saves meanwhile isn't the agent's.
+ */
+const READING_TOOLS: ReadonlySet<string> = new Set([
+  'askuserquestion',
+  'codesearch',
+  'question',
+  'todoread',
+  'todowrite',
+  'webfetch',
+  'websearch',
+])
+
+export function isReadingTool(name: string): boolean {
+  return READING_TOOLS.has(name.toLowerCase())
+}
+
 /** Whatever an agent returned for a tool, as a tool result. */
 export function textResult(value: unknown): NativeToolResult {
   if (value === undefined || value === null) return { content: [] }

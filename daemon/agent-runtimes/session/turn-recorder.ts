@@ -21,7 +21,7 @@ import type {
   TurnFigures,
   UsageLimitWindow,
 } from './driver.ts'
-import { textResult } from './tool-mapping.ts'
+import { isReadingTool, textResult } from './tool-mapping.ts'
 
 /** An event in the built-in agent's vocabulary. */
 export interface NativeSessionEvent {
@@ -57,6 +57,7 @@ interface OpenMessage {
 interface AnnouncedCall {
   name: string
   args: Record<string, unknown>
+  onlyReads: boolean
   state: 'announced' | 'running' | 'finished'
 }
 
@@ -87,7 +88,7 @@ export class TurnRecorder {
       textDone: (key, text) => this.#closeBlock('text', key, text),
       thinking: (key, delta) => this.#append('thinking', key, delta),
       thinkingDone: (key, text) => this.#closeBlock('thinking', key, text),
-      toolCall: (callId, name, args) => this.#announceCall(callId, name, args),
+      toolCall: (...call) => this.#announceCall(...call),
       toolStarted: (callId) => void this.#running(callId),
       toolUpdate: (toolCallId, partialResult) => {
         const call = this.#running(toolCallId)
@@ -97,7 +98,7 @@ export class TurnRecorder {
       },
       toolResult: (callId, result, isError) => this.#finishCall(callId, result, isError),
       proposedPlan: (callId, plan) => {
-        this.#announceCall(callId, PROPOSED_PLAN_TOOL, { plan })
+        this.#announceCall(callId, PROPOSED_PLAN_TOOL, { plan }, true)
         this.#finishCall(callId, textResult('The plan is shown to the user.'), false)
       },
       usage: (usage, contextWindow, contextTokens, figures) => {
@@ -203,12 +204,12 @@ export class TurnRecorder {
     this.#update(message, { type: `${content.type}_end`, contentIndex, content: textOf(block) })
   }
 
-  #announceCall(id: string, name: string, args: Record<string, unknown>) {
+  #announceCall(id: string, name: string, args: Record<string, unknown>, onlyReads = isReadingTool(name)) {
     if (this.#calls.has(id)) return
     const { message } = this.#openMessage()
     const toolCall: ToolCall = { type: 'toolCall', id, name, arguments: args as ToolCall['arguments'] }
     const contentIndex = message.content.push(toolCall) - 1
-    this.#calls.set(id, { name, args, state: 'announced' })
+    this.#calls.set(id, { name, args, onlyReads, state: 'announced' })
     this.#update(message, { type: 'toolcall_start', contentIndex })
     this.#update(message, { type: 'toolcall_end', contentIndex, toolCall })
   }
@@ -219,7 +220,8 @@ export class TurnRecorder {
     if (call?.state === 'announced') {
       this.closeAssistant()
       call.state = 'running'
-      this.#session.emit({ type: 'tool_execution_start', toolCallId, toolName: call.name, args: call.args })
+      const { name: toolName, args, onlyReads } = call
+      this.#session.emit({ type: 'tool_execution_start', toolCallId, toolName, args, onlyReads })
     }
     return call?.state === 'running' ? call : undefined
   }

@@ -307,10 +307,14 @@ export class AgentManager {
   }
 
   #tellOfCall(projectId: string, conversationId: string, event: AgentSessionEvent) {
-    const { toolCallId, toolName } = event as AgentSessionEvent & { toolCallId: string; toolName: string }
+    const { toolCallId, toolName, onlyReads } = event as AgentSessionEvent & {
+      toolCallId: string
+      toolName: string
+      onlyReads?: boolean
+    }
     const session = this.#loaded(projectId, conversationId)
     if (event.type === 'tool_execution_start' && session?.runtime !== undefined)
-      this.#options.onCallStarted(projectId, toolCallId, toolName)
+      this.#options.onCallStarted(projectId, toolCallId, onlyReads ? 'read' : toolName)
     if (event.type !== 'tool_execution_end') return
     const tasks = session?.nativeActivity?.()?.tasks ?? []
     const goesOn = tasks.some(({ kind, status }) => kind === 'subagent' && status === 'running')

@@ -81,6 +81,7 @@ test("reports a turn, with the bridge's card in place of the agent's report", as
       locations: [{}, { path: 'a.js' }],
       content: [{ type: 'diff', path: 'a.js', newText: 'new' }],
     }),
+    update('tool_call', { toolCallId: 'search', kind: 'search', title: 'fox', status: 'completed' }),
     say('Last'),
     update('usage_update', { used: 40, size: 0 }),
     { id, result: { stopReason: 'max_tokens', usage: { inputTokens: 9, outputTokens: -1 } } },
@@ -90,14 +91,16 @@ test("reports a turn, with the bridge's card in place of the agent's report", as
   expect(shown).toEqual([
     ['text', 'text-0', 'First'],
     ['textDone', 'text-0'],
-    ['toolCall', 'run', 'bash', { command: 'ls -a', description: 'shell' }],
+    ['toolCall', 'run', 'bash', { command: 'ls -a', description: 'shell' }, false],
     ['toolResult', 'run', { content: [{ type: 'text', text: '{"code":1}' }] }, true],
     ['toolCall', 'brivalto:generate_image:7', 'generate_image', { a: 1, b: 2 }],
     ['toolResult', 'brivalto:generate_image:7', TOOL_RESULT, false],
-    ['toolCall', 'move', 'edit', { path: 'a.js' }],
+    ['toolCall', 'move', 'edit', { path: 'a.js' }, false],
     ['toolResult', 'move', { content: [{ type: 'text', text: 'a.js\nnew' }] }, false],
-    ['text', 'text-3', 'Last'],
-    ['textDone', 'text-3'],
+    ['toolCall', 'search', 'fox', {}, true],
+    ['toolResult', 'search', { content: [] }, false],
+    ['text', 'text-4', 'Last'],
+    ['textDone', 'text-4'],
   ])
   expect(sink.usage).toHaveBeenCalledWith(expect.anything(), undefined, 40)
   expect(sink.spent).toHaveBeenCalledWith({ input: 9, output: 0, cacheRead: 0, cacheWrite: 0 })
