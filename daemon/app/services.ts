@@ -127,6 +127,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     withCanvasLock: (project, operation) => canvas.store.withCanvasLock(project.workspacePath, operation),
     mayWriteUnseen,
     isWorking,
+    generating: (projectId) => canvas.generation.generating(projectId),
     pluginChanges: {
       settle: (project) => plugins.writes.settle(project),
       snapshots: (project, since) => plugins.writes.snapshots(project, since),

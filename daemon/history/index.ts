@@ -27,6 +27,7 @@ interface Needs {
   conversationFolder: (project: ProjectRecord) => string
   /** Whether the project is being published or generates something. */
   isWorking: (projectId: string) => boolean
+  generating: CheckpointRouteServices['generating']
   withCanvasLock: WithCanvasLock
   /** Whether an agent's tool may write files that the service doesn't learn of. */
   mayWriteUnseen: (tool: string) => boolean
@@ -115,6 +116,7 @@ export function createHistoryServices(needs: Needs) {
         history: (project, before) => upkeep.named(project, before),
         settle: (project) => needs.pluginChanges.settle(project),
         busy: (project) => isWorking(project.id),
+        generating: needs.generating,
         removeUntouchedCanvas: needs.removeUntouchedCanvas,
       })
     },

@@ -13,7 +13,7 @@ export const SHORT_WORK_MS = 2000
 
 export class ProjectWriteError extends Error {
   readonly statusCode = 409
-  readonly code: 'plugin_working' | 'workspace_busy' | 'workspace_stale'
+  readonly code: 'generation_running' | 'plugin_working' | 'workspace_busy' | 'workspace_stale'
   readonly values?: KnownError['values']
 
   constructor(message: string, code: ProjectWriteError['code'], values?: KnownError['values']) {

@@ -82,6 +82,7 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   game_ended: '游戏在运行时退出了（{{exit}}）。',
   game_exited: '游戏一启动就退出了（{{exit}}）。',
   game_not_ready: '游戏在 {{seconds}} 秒内没有响应。',
+  generation_running: '“{{title}}”仍在画布上生成。请在那里停止它，或等它完成后再试。',
   generations_full: '正在生成的内容太多。请等其中一些完成后再试。',
   github_address_invalid: '请输入 GitHub 仓库的网址，例如 https://github.com/owner/name。',
   github_busy: 'GitHub 暂时限制了请求。请稍后再试。',

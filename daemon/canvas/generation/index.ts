@@ -176,6 +176,11 @@ export class CanvasGeneration implements GenerationCanvas {
     return this.#runs.isProjectBusy(projectId)
   }
 
+  /** The title of the job that has been running longest. */
+  generating(projectId: string): string | undefined {
+    return this.#runs.generating(projectId)
+  }
+
   /** Running jobs end as interrupted, and nothing starts any more. */
   close(): Promise<void> {
     for (const chain of this.#chains.keys()) chain.abort()

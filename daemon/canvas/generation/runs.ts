@@ -19,6 +19,8 @@ import { interrupt, JobHistory, orderedNode, publicJob } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
 
 const MAX_RUNNING_JOBS = 20
+/** A title is mostly a whole prompt. */
+const MAX_NAMED_LENGTH = 60
 /** Tools whose providers offer no way to stop a task. */
 const UNSTOPPABLE_TOOLS = ['image-to-3d', 'animate-3d', 'remove-image-background']
 const STOPPED_WAITING = 'Stopped waiting locally. The provider task may still be running.'
@@ -162,6 +164,11 @@ export class CanvasRuns {
 
   isProjectBusy(projectId: string): boolean {
     return this.#executions.has(projectId)
+  }
+
+  generating(projectId: string): string | undefined {
+    const title = this.#histories.get(projectId)?.running().at(-1)?.title
+    return title && title.length > MAX_NAMED_LENGTH ? `${title.slice(0, MAX_NAMED_LENGTH)}…` : title
   }
 
   async waitForProject(projectId: string): Promise<void> {

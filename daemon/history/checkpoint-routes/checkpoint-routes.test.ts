@@ -40,7 +40,7 @@ async function startProject(turns: Record<string, string>[] = []) {
   const conversation = await conversations.create(project)
   const server = createHttpServer()
   writes.install(server)
-  const state = { isBusy: false }
+  const state: { isBusy: boolean; generating?: string } = { isBusy: false }
   const playAgain = vi.fn()
   registerCheckpointRoutes(server, {
     store,
@@ -59,6 +59,7 @@ async function startProject(turns: Record<string, string>[] = []) {
     settle: async () => {},
     history: async () => ({ named: [], turns: 3 }),
     busy: () => state.isBusy,
+    generating: () => state.generating,
     removeUntouchedCanvas: async () => {},
   })
   const routes = ['files', 'export', 'canvas', 'publish', 'tuning/save', 'plugin-files/:publisher/:name']
@@ -292,6 +293,13 @@ describe('undoing a turn', () => {
     expect(answers.map(({ status }) => status).toSorted((a, b) => a - b)).toEqual([200, 409])
     game.state.isBusy = true
     expect((await undo()).body).toMatchObject({ code: 'workspace_busy' })
+    game.state.generating = 'A fox runs'
+    expect((await undo()).body).toEqual({
+      error:
+        '"A fox runs" is still being generated on the Canvas. Stop it there, or try again when it is done.',
+      code: 'generation_running',
+      values: { title: 'A fox runs' },
+    })
   })
 })
 

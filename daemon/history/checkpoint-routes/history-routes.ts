@@ -116,7 +116,7 @@ async function clearHistory(
     throw new RequestError(400, 'The time to clear the file history before is ahead of now')
   }
   const project = findProject(projects, params)
-  if (isBusy(services, project)) throw workBusy()
+  if (isBusy(services, project)) throw workBusy(services, project)
   const result = await store.clear(project, async () => (await history(project, before)).named, {
     before,
     proceed: () =>
@@ -143,7 +143,18 @@ function isBusy({ agents, busy }: CheckpointRouteServices, project: ProjectRecor
   return agents.isProjectBusy(project.id) || busy(project)
 }
 
-export function workBusy(): ProjectWriteError {
+/** A vendor that can't be reached may hold a film for days, so its refusal says how to end that. */
+export function workBusy(
+  { agents, generating }: CheckpointRouteServices,
+  { id }: ProjectRecord,
+): ProjectWriteError {
+  const title = agents.isProjectBusy(id) ? undefined : generating(id)
+  if (title !== undefined)
+    return new ProjectWriteError(
+      `"${title}" is still being generated on the Canvas. Stop it there, or try again when it is done.`,
+      'generation_running',
+      { title },
+    )
   return new ProjectWriteError(
     'Wait for agents, generation jobs and publishing to finish before undoing files.',
     'workspace_busy',

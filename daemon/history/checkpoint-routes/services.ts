@@ -92,6 +92,8 @@ export interface CheckpointRouteServices {
   history: (project: ProjectRecord, before?: number) => Promise<{ named: Iterable<string>; turns: number }>
   /** Whether the project is being published or generates something. */
   busy: (project: ProjectRecord) => boolean
+  /** The title of what is being generated on the project's canvas. */
+  generating: (projectId: string) => string | undefined
   /** Removes a canvas that was only opened, and holds nobody's work. */
   removeUntouchedCanvas: (project: ProjectRecord) => Promise<void>
 }

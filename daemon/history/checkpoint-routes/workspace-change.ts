@@ -45,7 +45,8 @@ export async function changeWorkspace<T>(
   await services.agents.turnsClosed(projectId)
   await services.writes.untilFree(projectId) // first, since a plugin's web build also makes the project busy
   // Checked again under the lock, which isn't taken in vain: saves are refused while it is held.
-  if (services.busy(findProject(services.projects, { projectId }))) throw workBusy()
+  const found = findProject(services.projects, { projectId })
+  if (services.busy(found)) throw workBusy(services, found)
   const notifications: (() => void)[] = []
   const afterwards = (notify: () => void) => void notifications.push(notify)
   try {
@@ -66,7 +67,7 @@ async function prepare(
 ): Promise<ProjectRecord> {
   const { agents, busy, projects, settle, store } = services
   const project = findProject(projects, { projectId })
-  if (agents.isProjectBusy(projectId) || busy(project)) throw workBusy()
+  if (agents.isProjectBusy(projectId) || busy(project)) throw workBusy(services, project)
   if (kind !== 'recovery') {
     if ((await store.unfinished(project)) !== undefined) {
       throw new ProjectWriteError('Recover the interrupted file restore first.', 'workspace_busy')
