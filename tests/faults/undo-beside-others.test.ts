@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { readFile, rename, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
@@ -68,7 +68,7 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1))(
       )
       const ended = conversation.turn(`Turn ${turn}`)
       await expect.poll(() => existsSync(begun), { timeout: 30_000 }).toBe(true)
-      await person.act(pick(['draw', 'order']))
+      await person.act(pick(['draw', 'order', 'skill']))
       await writeFile(goOn, '')
       return await ended
     }
@@ -91,7 +91,7 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1))(
   },
 )
 
-const ACTIONS = ['draw', 'order', 'save', 'share', 'commit', 'branch', 'move'] as const
+const ACTIONS = ['draw', 'order', 'save', 'share', 'commit', 'branch', 'move', 'skill'] as const
 type Action = (typeof ACTIONS)[number]
 
 /** Works in the project with the application, an editor and git, and knows what must be there. */
@@ -103,6 +103,7 @@ class SecondPerson {
   readonly #nodes = new Map<string, boolean>()
   /** Nodes of the agent that an undo kept, after it had asked. */
   readonly #leftToAgent = new Set<string>()
+  #skill: string | undefined
   #count = 0
   #version = '0'
 
@@ -148,6 +149,26 @@ class SecondPerson {
         await this.act('commit')
         await this.#git('switch', '--quiet', '-')
         return this.#git('merge', '--quiet', `branch-${id}`)
+      case 'skill': {
+        const path = join(await temporaryFolder(), `skill-${id}`)
+        const text = `---\nname: skill-${id}\ndescription: Draws foxes\n---\n`
+        await mkdir(path)
+        await writeFile(join(path, 'SKILL.md'), text)
+        const target = { scope: 'project', project: this.#project.id } as const
+        const body = { source: { type: 'directory', path }, ...target } as const
+        await this.#service.call('POST /skills', { body })
+        if (this.#skill) {
+          const params = { scope: 'project', name: this.#skill } as const
+          await this.#service.call('DELETE /skills/:scope/:name', {
+            params,
+            query: { project: this.#project.id },
+          })
+          this.#files.set(`.agents/skills/${this.#skill}/SKILL.md`, undefined)
+        }
+        this.#skill = `skill-${id}`
+        this.#files.set(`.agents/skills/${this.#skill}/SKILL.md`, text)
+        return
+      }
       case 'move': {
         await this.#save(`old-${id}.txt`)
         const { workspacePath } = this.#project

@@ -16,8 +16,8 @@ import { type Author, beginRun, note, resumeRun, type Run } from './run.ts'
 const REPORT_DELAY = 500
 /** Of a mark that takes longer, because a tool wrote huge files, the agent waits no more than this. */
 const LONGEST_WAIT = 2_000
-/** Requests that an agent's own tools send: through a plugin's page, or to start another turn. */
-const AGENT_SECTIONS = new Set(['conversations', 'plugin-files'])
+/** In the addresses that agents use: for the application's tools, through a plugin's page, and to start another turn. */
+const AGENT_SECTIONS = ['agent-runtime-bridge', 'plugin-files', 'conversations']
 
 /**
  * Tells the agent's changes to a project from those that the person and other programs make during its turn. Snapshots
@@ -35,13 +35,12 @@ export class AgentWork {
     this.#mayWrite = mayWrite
   }
 
-  /** Attributes what the routes of a project write to the person. Routes registered before this call are not covered. */
+  /** Attributes what the routes write to the person. Those registered before this call are not covered. */
   install(server: HttpServer) {
     const watcher = this.#watcher('other')
     server.addHook('onRoute', (route) => {
-      const [, projects, id, section] = route.url.split('/')
-      if (projects !== 'projects' || id !== ':projectId' || AGENT_SECTIONS.has(section ?? '')) return
-      const { handler } = route
+      const { handler, url } = route
+      if (AGENT_SECTIONS.some((section) => url.split('/').includes(section))) return
       route.handler = function (request, reply) {
         return withWriteWatcher(watcher, () => handler.call(this, request, reply))
       }
