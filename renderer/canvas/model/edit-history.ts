@@ -36,10 +36,6 @@ export class EditHistory<Content> {
     return this.#redo.length > 0
   }
 
-  reset() {
-    this.#undo = this.#redo = []
-  }
-
   record(before: Content, after: Content) {
     const { isSame, maxSteps } = this.#rules
     if (isSame(before, after)) return

@@ -22,8 +22,8 @@ async function drag(page: Page, from: Locator, by: { x: number; y: number }, key
   await page.mouse.up()
 }
 
-test('nodes are dragged, copied, grouped and deleted, and each is one undo step', async () => {
-  const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
+test('nodes are dragged, copied, grouped and deleted, and each is one undo step, also after a look at Home', async () => {
+  const { page, surface, nodeOf, savedNodes } = await openCanvasWindow(app, {
     nodes: [
       node('a', 'text', { text: 'Fox' }, at(0)),
       node('b', 'text', { text: 'Owl', references: [nodeRef('a')] }, at(400)),
@@ -57,6 +57,13 @@ test('nodes are dragged, copied, grouped and deleted, and each is one undo step'
 
   await drag(page, header(nodeOf('b')), { x: 0, y: 50 }, 'Delete')
   await expect.poll(async () => (await savedNodes()).map(({ id }) => id)).toEqual(['a'])
+
+  await page.evaluate(() => (location.hash = '#/'))
+  await surface.waitFor({ state: 'detached' })
+  await page.goBack()
+  await header(nodeOf('a')).click()
+  await page.keyboard.press('Control+z')
+  await expect.poll(async () => (await savedNodes()).map(({ id }) => id)).toEqual(['a', 'b'])
 })
 
 test('a box selects nodes but not their edges, and a click on one of them brings its panel into view', async () => {

@@ -22,7 +22,7 @@ interface EditedBoard {
   set(change: Partial<SyncState>): void
   /** The board as it stands. */
   board(): Board
-  /** Shows another board, which ends the undo history. */
+  /** Shows another board in place of this one. */
   takeIn(board: Board): void
   /** Shows the board with someone else's changes in it. */
   mergeIn(merged: Board): void

@@ -9,21 +9,21 @@ import { BoardSync } from './board-sync.ts'
 
 const MAX_UNDO_STEPS = 50
 
+/** By project and board. Another page of the application, or an undone turn, doesn't end the undo of a board. */
+const histories = new Map<string, EditHistory<Board>>()
+
 /** Saves the board whole, on the revision that it was read at, and undoes by whole boards. */
 export class WholeBoardSession extends BoardSession {
   readonly storage: BoardPersistence
   readonly sync: BoardSync
-  readonly history = new EditHistory<Board>({
-    maxSteps: MAX_UNDO_STEPS,
-    isSame: sameContent,
-    replay: replayChange,
-  })
+  readonly history: EditHistory<Board>
   #observed: Board | undefined
   /** What the person's next change starts from. During a gesture it is the board from before it. */
   #recorded: Board | undefined
 
   constructor(projectId: string, boardId: string, inputs: BoardInputs) {
     super(projectId, boardId, inputs, MODEL_CONNECTION_RULES)
+    this.history = historyOf(projectId, boardId)
     this.storage = new BoardPersistence({
       projectId,
       boardId,
@@ -43,7 +43,6 @@ export class WholeBoardSession extends BoardSession {
 
   takeIn(board: Board) {
     this.#show(board, this.editorNodes(board))
-    this.history.reset()
   }
 
   /** Shows the board with someone else's changes in it, which undo leaves alone. */
@@ -86,4 +85,13 @@ export class WholeBoardSession extends BoardSession {
     this.set({ nodes, edges, size: viewport })
     this.#recorded = this.board()
   }
+}
+
+function historyOf(projectId: string, boardId: string) {
+  const key = `${projectId} ${boardId}`
+  const history =
+    histories.get(key) ??
+    new EditHistory<Board>({ maxSteps: MAX_UNDO_STEPS, isSame: sameContent, replay: replayChange })
+  histories.set(key, history)
+  return history
 }
