@@ -1,4 +1,4 @@
-import { ResourceRequest, TextRequest } from '#shared/canvas/text-api.ts'
+import { ResourceRequest, ResumeQuery, TextRequest } from '#shared/canvas/text-api.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { findProject } from '../core/http/find-project.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
@@ -20,30 +20,38 @@ interface CanvasTextRouteServices extends CanvasRequestServices {
 /** Texts, documents and tables that a language model writes for the Canvas. */
 export function canvasTextRoutes(server: HttpServer, services: CanvasTextRouteServices) {
   const { projects } = services
-  const bodyLimit = MAX_BODY_BYTES
+  const options = { bodyLimit: MAX_BODY_BYTES, query: ResumeQuery }
   const texts = new UnreceivedTexts<Awaited<ReturnType<typeof generateCanvasText>>>()
+  const documents = new UnreceivedTexts<Awaited<ReturnType<typeof reviseCanvasDocument>>>()
+  const tables = new UnreceivedTexts<Awaited<ReturnType<typeof reviseCanvasTable>>>()
 
   route(
     server,
     'POST /projects/:projectId/canvas/text/generate',
-    { bodyLimit, body: TextRequest },
-    ({ params, body }, reply) =>
-      texts.answer({ params, body }, reply.raw, () =>
-        generateCanvasText(services, findProject(projects, params), body),
+    { ...options, body: TextRequest },
+    (request, reply) =>
+      texts.answer(request, reply.raw, () =>
+        generateCanvasText(services, findProject(projects, request.params), request.body),
       ),
   )
   route(
     server,
     'POST /projects/:projectId/canvas/documents/:id/generate',
-    { bodyLimit, body: ResourceRequest },
-    ({ params, body }) =>
-      reviseCanvasDocument(services, findProject(projects, params), { ...body, id: params.id }),
+    { ...options, body: ResourceRequest },
+    (request, reply) =>
+      documents.answer(request, reply.raw, () => {
+        const { params, body } = request
+        return reviseCanvasDocument(services, findProject(projects, params), { ...body, id: params.id })
+      }),
   )
   route(
     server,
     'POST /projects/:projectId/canvas/tables/:id/generate',
-    { bodyLimit, body: ResourceRequest },
-    ({ params, body }) =>
-      reviseCanvasTable(services, findProject(projects, params), { ...body, id: params.id }),
+    { ...options, body: ResourceRequest },
+    (request, reply) =>
+      tables.answer(request, reply.raw, () => {
+        const { params, body } = request
+        return reviseCanvasTable(services, findProject(projects, params), { ...body, id: params.id })
+      }),
   )
 }

@@ -150,6 +150,7 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   table_rows: '表格最多支持 {{rows}} 行。',
   table_size: '表格过大。',
   table_text_after_quote: '带引号的单元格后面有多余的文本。',
+  text_interrupted: '生成已中断，请重试。',
   title_required: '请输入标题。',
   type_plugin_off: '此游戏需要插件“{{name}}”，但它在此项目中还不可用。请查看项目的插件。',
   vendor_key_refused: '{{name}} 没有接受 API 密钥。请在“服务商”中检查。',

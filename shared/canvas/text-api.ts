@@ -23,6 +23,10 @@ export const ResourceRequest = Type.Object(
 )
 export type ResourceRequest = Type.Static<typeof ResourceRequest>
 
+/** After a reload: the text that was ordered before is answered, and never written anew, which would be paid again. */
+export const ResumeQuery = Type.Object({ resume: Type.Optional(Type.Literal('true')) })
+export type ResumeQuery = Type.Static<typeof ResumeQuery>
+
 export interface Incomplete<Status extends string> {
   status: Status
   /** A sentence for the person. */
@@ -39,14 +43,17 @@ export type TableResult =
 /** A language model writes for the Canvas. Nothing is saved: the person sees the result first. */
 export interface CanvasTextApi {
   'POST /projects/:projectId/canvas/text/generate': {
+    query: ResumeQuery
     body: TextRequest
     answer: { text: string; model: ModelRef }
   }
   'POST /projects/:projectId/canvas/documents/:id/generate': {
+    query: ResumeQuery
     body: ResourceRequest
     answer: DocumentResult & { model: ModelRef; revision: string }
   }
   'POST /projects/:projectId/canvas/tables/:id/generate': {
+    query: ResumeQuery
     body: ResourceRequest
     answer: TableResult & { model: ModelRef; revision: string }
   }

@@ -48,6 +48,10 @@ addTexts({
     importing: ['Importing…', '正在导入…'],
     importRunning: ['Another import is still running.', '另一个导入仍在进行中。'],
     instructionRequired: ['First say what to write.', '请先说明要写什么。'],
+    textChanged: [
+      'This text was changed while the model wrote, so it was left as it is.',
+      '生成期间文本已被修改，因此保留了现有文本。',
+    ],
     loadFailed: ['Couldn’t open this board', '无法打开此画板'],
     loading: ['Opening the canvas…', '正在打开画布…'],
     modeAccepts_one: ['This mode takes {{count}} more image.', '此模式还可以添加 {{count}} 张图片。'],

@@ -7,7 +7,7 @@ import type {
 } from '#shared/canvas/api.ts'
 import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
 import type { EditorViewport } from '#shared/canvas/schemas/editor-layout-schema.ts'
-import type { ResourceRequest, TextRequest } from '#shared/canvas/text-api.ts'
+import type { ResourceRequest, ResumeQuery, TextRequest } from '#shared/canvas/text-api.ts'
 import { ApiError } from '../../client/api-error.ts'
 import { request } from '../../client/request.ts'
 import { t } from '../../i18n/translate.ts'
@@ -222,9 +222,16 @@ export function regenerateNode(projectId: string, boardId: string, nodeId: strin
   })
 }
 
-export function generateCanvasText(projectId: string, body: TextRequest, workspaceVersion: string) {
+/** Without an answer, which is how a reload ends this request and the next two, ask again with `resume`. */
+export function generateCanvasText(
+  projectId: string,
+  body: TextRequest,
+  workspaceVersion: string,
+  query: ResumeQuery = {},
+) {
   return request('POST /projects/:projectId/canvas/text/generate', {
     params: { projectId },
+    query,
     body,
     workspaceVersion,
   })
@@ -235,9 +242,11 @@ export function generateCanvasDocument(
   documentId: string,
   body: ResourceRequest,
   workspaceVersion: string,
+  query: ResumeQuery = {},
 ) {
   return request('POST /projects/:projectId/canvas/documents/:id/generate', {
     params: { projectId, id: documentId },
+    query,
     body,
     workspaceVersion,
   })
@@ -248,9 +257,11 @@ export function generateCanvasTable(
   tableId: string,
   body: ResourceRequest,
   workspaceVersion: string,
+  query: ResumeQuery = {},
 ) {
   return request('POST /projects/:projectId/canvas/tables/:id/generate', {
     params: { projectId, id: tableId },
+    query,
     body,
     workspaceVersion,
   })

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasWorkspace } from '#shared/canvas/api.ts'
 import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
-import { ApiError } from '../../client/api-error.ts'
+import { ApiError, ServiceUnavailableError } from '../../client/api-error.ts'
 import { CanvasDocumentStore, type DocumentRequests } from './document-store.ts'
 import { resolveDocumentImagePath } from './image-path.ts'
 import { movedOffset } from './markdown-source.tsx'
@@ -136,7 +136,7 @@ test.each([
 ] as const)('a $status rewrite, edited meanwhile: $edited', async ({ status, edited, saved, left }) => {
   const { store, file, api, openWindow } = await openDocument('old')
   api.generateCanvasDocument.mockImplementation(async () => {
-    expect((await openWindow()).state.getState().generations.doc!.error).toContain('interrupted')
+    expect((await openWindow()).state.getState().generations.doc).toMatchObject({ generating: true })
     if (edited) store.type('old, edited')
     return { status, markdown: 'new', error: 'Cut off.', model: MODEL, revision: 'old' }
   })
@@ -144,6 +144,49 @@ test.each([
   await store.generate('doc', MODEL, {})
   expect(file.markdown).toBe(saved)
   expect(store.state.getState().generations.doc).toMatchObject({ generating: false, ...left })
+})
+
+test('a rewrite that nobody sees arrive waits for review, and what it replaces can be undone after a reload', async () => {
+  const { store, file, api, openWindow } = await openDocument('mine')
+  const answer = { status: 'complete', markdown: 'first', model: MODEL, revision: 'mine' } as const
+  const closeWindow = store.show()
+  api.generateCanvasDocument.mockImplementation(async () => {
+    closeWindow()
+    return answer
+  })
+  store.changeGeneration('doc', { instruction: 'Rewrite it' })
+  await store.generate('doc', MODEL, {})
+  expect(file.markdown).toBe('mine')
+
+  await store.applyGeneration('doc')
+  store.changeGeneration('doc', { proposal: 'second' })
+  await store.applyGeneration('doc')
+  expect(file.markdown).toBe('second')
+  const reloaded = await openWindow()
+  reloaded.moveInHistory('doc', 'undo')
+  expect(reloaded.shown()).toBe('mine')
+})
+
+test('a rewrite that a reload cut off is asked for again, but never paid again', async () => {
+  const { store, file, api, openWindow } = await openDocument('mine')
+  api.generateCanvasDocument.mockRejectedValueOnce(new ServiceUnavailableError())
+  store.changeGeneration('doc', { instruction: 'Rewrite it' })
+  await store.generate('doc', MODEL, {})
+  const order = api.generateCanvasDocument.mock.lastCall!
+
+  const written = Promise.withResolvers<void>()
+  api.generateCanvasDocument.mockImplementation(async () => {
+    written.resolve()
+    return { status: 'complete', markdown: 'new', model: MODEL, revision: 'mine' }
+  })
+  const reloaded = await openWindow()
+  reloaded.show()
+  await written.promise
+  await expect
+    .poll(() => reloaded.state.getState().generations.doc)
+    .toMatchObject({ generating: false, proposal: 'new' })
+  expect(api.generateCanvasDocument.mock.lastCall).toEqual([...order.slice(0, 4), { resume: 'true' }])
+  expect(file.markdown).toBe('mine')
 })
 
 test('undo takes back a rewrite and one’s own typing, and leaves what others wrote in between', async () => {

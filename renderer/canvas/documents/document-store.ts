@@ -4,13 +4,13 @@ import type { CanvasAsset, CanvasDocumentDetail, CanvasWorkspace } from '#shared
 import { canvasDocumentPath, isCanvasDocument } from '#shared/canvas/canvas-document.ts'
 import { mergeCanvasDocumentContent, replayCanvasLines } from '#shared/canvas/merge/document-merge.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
+import type { ResourceRequest, ResumeQuery } from '#shared/canvas/text-api.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import { errorText } from '../../client/api-error.ts'
+import { ApiError, errorText } from '../../client/api-error.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
-import { writeStored } from '../../local-storage.ts'
 import { isWindowClosing } from '../../shell/window/close-guard.ts'
 import * as canvasRequests from '../client/canvas-requests.ts'
 import { DraftStorage, mergeDrafts } from '../client/draft-storage.ts'
@@ -21,6 +21,8 @@ import type { ReferenceSource } from '../model/workspace-actions.ts'
 import {
   isGenerationBusy,
   readGenerationStates,
+  replacedBy,
+  storeGenerationState,
   type GenerationEffort,
   type GenerationState,
   type GenerationStates,
@@ -76,6 +78,9 @@ export class CanvasDocumentStore {
   readonly #bases = new Map<string, CanvasDocumentDetail>()
   /** The person's changes of each document's text, those by way of a rewrite included. */
   readonly #histories = new Map<string, EditHistory<string>>()
+  /** The documents that a model was writing when the page was reloaded. */
+  #interrupted: readonly string[]
+  #isShown = true
 
   constructor(projectId: string, api: DocumentRequests = canvasRequests) {
     this.projectId = projectId
@@ -89,6 +94,19 @@ export class CanvasDocumentStore {
       saving: false,
       generations: loadDocumentGenerations(projectId),
     }))
+    this.#interrupted = Object.keys(this.#current.generations).filter(
+      (id) => this.#generation(id)!.generating,
+    )
+  }
+
+  isCurrent = (): boolean => this.#version === getWorkspaceVersion(this.projectId)
+
+  /** The project's window has opened. Returns the function to call when it closes. */
+  show = () => {
+    this.#isShown = true
+    for (const id of this.#interrupted) void this.#resume(id)
+    this.#interrupted = []
+    return () => void (this.#isShown = false)
   }
 
   refresh = (): Promise<void> => this.#queue.run(() => this.#load())
@@ -182,12 +200,14 @@ export class CanvasDocumentStore {
 
   changeGeneration = (documentId: string, patch: Partial<GenerationState<string>>) => {
     const state = { instruction: '', ...this.#generation(documentId), ...patch }
-    const generations = { ...this.#current.generations, [documentId]: state }
-    this.state.setState({ generations })
-    writeStored(generationsKey(this.projectId), JSON.stringify(generations))
+    this.state.setState({ generations: { ...this.#current.generations, [documentId]: state } })
+    storeGenerationState(generationsKey(this.projectId), documentId, state)
   }
 
-  /** Never rejects: a failure goes into the generation state. */
+  /**
+   * A complete answer takes the place of the text at once, unless that has changed or nobody would see it: then it waits
+   * for the person's review. Never rejects: a failure goes into the generation state.
+   */
   generate = async (
     documentId: string,
     model: ModelRef,
@@ -208,15 +228,11 @@ export class CanvasDocumentStore {
       await this.flush()
       const source = this.#listed(documentId)
       if (!source) throw new Error(t('canvas.documentNotFound'))
-      const body = { ...settings, instruction, referenceSource, revision: source.revision }
-      const answer = await this.#api.generateCanvasDocument(this.projectId, documentId, body, this.#version)
-      const error =
-        answer.status === 'complete' ? undefined : (agentErrorInline(answer.errorCode) ?? answer.error)
-      if (answer.status === 'empty') return change({ error })
-
-      change({ proposal: answer.markdown, proposalStatus: answer.status, model: answer.model, error })
-      if (answer.status !== 'complete' || before?.proposal !== undefined) return
-      isAccepted = (await this.#isUnchanged(source)) && answer.revision === source.revision
+      const order = { ...settings, instruction, referenceSource, revision: source.revision }
+      change({ order })
+      const status = await this.#receive(documentId, order)
+      if (status !== 'complete' || before?.proposal !== undefined || !this.#isShown) return
+      isAccepted = await this.#isUnchanged(source)
       if (!isAccepted) change({ error: t('canvasDocs.changedDuringGeneration') })
     } catch (error) {
       change({ error: errorText(error) })
@@ -233,9 +249,11 @@ export class CanvasDocumentStore {
     this.changeGeneration(documentId, { applying: true })
     try {
       if (this.#current.conflict) throw new Error(t('canvasDocs.resolveFirst'))
-      if (!this.#listed(documentId) || this.#hasIssue(documentId))
-        throw new Error(t('canvasDocs.restoreFirst'))
+      const listed = this.#listed(documentId)
+      if (!listed || this.#hasIssue(documentId)) throw new Error(t('canvasDocs.restoreFirst'))
       this.#historyOf(documentId).commit()
+      const replaced = replacedBy(state, { before: listed.markdown, after: state.proposal })
+      this.changeGeneration(documentId, { replaced })
       this.update(documentId, { markdown: state.proposal })
       this.#historyOf(documentId).commit()
       await this.flush()
@@ -245,6 +263,31 @@ export class CanvasDocumentStore {
     } finally {
       this.changeGeneration(documentId, { applying: false })
     }
+  }
+
+  /** Puts the model's answer before the person as a draft. */
+  async #receive(documentId: string, order: ResourceRequest, query?: ResumeQuery) {
+    const change = (patch: Partial<GenerationState<string>>) => this.changeGeneration(documentId, patch)
+    const answer = await this.#api
+      .generateCanvasDocument(this.projectId, documentId, order, this.#version, query)
+      .catch((error: unknown) => {
+        if (error instanceof ApiError) change({ order: undefined })
+        throw error
+      })
+    const { status, model } = answer
+    const error = status === 'complete' ? undefined : (agentErrorInline(answer.errorCode) ?? answer.error)
+    const draft = status !== 'empty' && { proposal: answer.markdown, proposalStatus: status, model }
+    change({ order: undefined, error, ...draft })
+    return status
+  }
+
+  async #resume(documentId: string) {
+    try {
+      await this.#receive(documentId, this.#generation(documentId)!.order!, { resume: 'true' })
+    } catch (error) {
+      this.changeGeneration(documentId, { error: errorText(error) })
+    }
+    this.changeGeneration(documentId, { generating: false })
   }
 
   get #current() {
@@ -399,14 +442,19 @@ export class CanvasDocumentStore {
   }
 
   #historyOf(documentId: string) {
-    const history =
-      this.#histories.get(documentId) ??
-      new EditHistory({
-        maxSteps: MAX_UNDO_STEPS,
-        isSame: (one: string, other: string) => one === other,
-        replay: replayCanvasLines,
-      })
+    const known = this.#histories.get(documentId)
+    if (known) return known
+    const history = new EditHistory({
+      maxSteps: MAX_UNDO_STEPS,
+      isSame: (one: string, other: string) => one === other,
+      replay: replayCanvasLines,
+    })
     this.#histories.set(documentId, history)
+    const replaced = this.#generation(documentId)?.replaced
+    if (replaced && replaced.before !== this.#listed(documentId)?.markdown) {
+      history.record(replaced.before, replaced.after)
+      history.commit()
+    }
     return history
   }
 

@@ -2,6 +2,7 @@ import { useEffect, useMemo } from 'react'
 import { useStore } from 'zustand'
 import { isWindowClosing, useWindowClosing } from '../../shell/window/close-guard.ts'
 import { startCanvasRefreshLoop } from '../client/canvas-stream.ts'
+import { keptStores } from '../client/kept-stores.ts'
 import type { DocumentActions } from '../model/workspace-actions.ts'
 import { CanvasDocumentStore, type DocumentState } from './document-store.ts'
 
@@ -15,14 +16,17 @@ export type CanvasDocuments = DocumentState &
 /** What a board's document views get. They subscribe to the store themselves, so typing needn't change this. */
 export type DocumentsContext = DocumentActions & { store: CanvasDocumentStore }
 
+const storeOf = keptStores((projectId) => new CanvasDocumentStore(projectId))
+
 /** Without `follow` nothing is loaded until `refresh` asks for it, and a failed save isn't retried. */
 export function useCanvasDocuments(projectId: string, follow = true): CanvasDocuments {
-  const store = useMemo(() => new CanvasDocumentStore(projectId), [projectId])
+  const store = useMemo(() => storeOf(projectId), [projectId])
   const documents = useDocuments(store)
   const { workspace, conflict, error } = documents
   const canSave = !useWindowClosing() && workspace !== undefined && !conflict
   const shouldRetry = canSave && follow && error !== undefined
 
+  useEffect(() => store.show(), [store])
   useEffect(
     () => (follow ? startCanvasRefreshLoop(projectId, 'workspace', store.follow) : undefined),
     [projectId, store, follow],

@@ -134,19 +134,23 @@ test('an edit that breaks the format is refused, and the history holds 100 steps
 })
 
 test.each([
-  { edited: false, saved: 'XY', proposal: undefined },
-  { edited: true, saved: 'Ab', proposal: table('XY') },
-])(
-  'an AI fill waits for review when the table was edited meanwhile: $edited',
-  async ({ edited, saved, proposal }) => {
-    const { store, api, file } = await openTable()
-    api.generate.mockImplementation(async (_project, _table, { revision }) => {
-      if (edited) store.update(table('AB'))
-      return { status: 'complete', table: table('XY'), model: MODEL, revision }
-    })
-    store.update(table('Ab'))
-    store.changeGeneration('items', { instruction: 'Fill it' })
-    await store.generate('items', MODEL, {})
-    expect([file.cells, store.generation('items')!.proposal]).toEqual([saved, proposal])
-  },
-)
+  { meanwhile: 'nothing', saved: 'XY', proposal: undefined, undo: [table('Ab')] },
+  { meanwhile: 'an edit', saved: 'Ab', proposal: table('XY'), undo: [] },
+  { meanwhile: 'the window closing', saved: 'Ab', proposal: table('XY'), undo: [] },
+])('an AI fill with $meanwhile meanwhile, and what can be undone after a reload', async (row) => {
+  const { store, api, file, listing } = await openTable()
+  const closeWindow = store.show()
+  api.generate.mockImplementation(async (_project, _table, { revision }) => {
+    if (row.meanwhile === 'an edit') store.update(table('AB'))
+    if (row.meanwhile === 'the window closing') closeWindow()
+    return { status: 'complete', table: table('XY'), model: MODEL, revision }
+  })
+  store.update(table('Ab'))
+  store.changeGeneration('items', { instruction: 'Fill it' })
+  await store.generate('items', MODEL, {})
+  expect([file.cells, store.generation('items')!.proposal]).toEqual([row.saved, row.proposal])
+
+  const reloaded = new CanvasTableStore('game', api)
+  await reloaded.sync(listing())
+  expect(reloaded.sessions.get('items')!.undo).toEqual(row.undo)
+})

@@ -1,14 +1,14 @@
 import type { CanvasTableDetail, CanvasWorkspace } from '#shared/canvas/api.ts'
 import { isCanvasTable, type CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { mergeCanvasTable } from '#shared/canvas/merge/table-merge.ts'
+import type { ResourceRequest, ResumeQuery } from '#shared/canvas/text-api.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
-import { errorText } from '../../client/api-error.ts'
+import { ApiError, errorText } from '../../client/api-error.ts'
 import { assertWorkspaceVersion, getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
-import { writeStored } from '../../local-storage.ts'
 import {
   generateCanvasTable,
   getCanvasTable,
@@ -21,6 +21,8 @@ import { SerialQueue } from '../client/serial-queue.ts'
 import {
   isGenerationBusy,
   readGenerationStates,
+  replacedBy,
+  storeGenerationState,
   type GenerationEffort,
   type GenerationState,
   type GenerationStates,
@@ -65,6 +67,9 @@ export class CanvasTableStore {
   readonly #listeners = new Set<() => void>()
   #latestSync = 0
   #draftTimer: ReturnType<typeof setTimeout> | undefined
+  /** The tables that a model was writing when the page was reloaded. */
+  #interrupted: readonly string[]
+  #isShown = true
 
   constructor(projectId: string, api = TABLE_REQUESTS) {
     this.projectId = projectId
@@ -72,10 +77,21 @@ export class CanvasTableStore {
     this.#version = getWorkspaceVersion(projectId)
     this.#generationsKey = `canvas-table-generations:${projectId}`
     this.generations = readTableGenerations(this.#generationsKey)
+    this.#interrupted = Object.keys(this.generations).filter((id) => this.generation(id)!.generating)
     this.#drafts = new DraftStorage(
       { kind: 'tables', projectId, version: this.#version },
       { parse: parseDraft },
     )
+  }
+
+  isCurrent = (): boolean => this.#version === getWorkspaceVersion(this.projectId)
+
+  /** The project's window has opened. Returns the function to call when it closes. */
+  show = () => {
+    this.#isShown = true
+    for (const id of this.#interrupted) void this.#resume(id)
+    this.#interrupted = []
+    return () => void (this.#isShown = false)
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -182,11 +198,14 @@ export class CanvasTableStore {
   changeGeneration(tableId: string, patch: Partial<GenerationState<CanvasTable>>) {
     const state = { instruction: '', ...this.generation(tableId), ...patch }
     this.generations = { ...this.generations, [tableId]: state }
-    writeStored(this.#generationsKey, JSON.stringify(this.generations))
+    storeGenerationState(this.#generationsKey, tableId, state)
     this.#notify()
   }
 
-  /** Never rejects: a failure goes into the generation state. */
+  /**
+   * A table that nobody has changed is replaced at once, if somebody sees it: otherwise the answer waits for the person's
+   * review. Never rejects: a failure goes into the generation state.
+   */
   async generate(
     tableId: string,
     model: ModelRef,
@@ -204,17 +223,14 @@ export class CanvasTableStore {
       this.#requireEditable(tableId)
       await this.flush(tableId)
       const { base } = this.#requireEditable(tableId)
-      const body = { ...settings, instruction, revision: base.revision }
-      const answer = await this.api.generate(this.projectId, tableId, body, this.#version)
-      if (answer.status !== 'complete') throw new Error(agentErrorInline(answer.errorCode) ?? answer.error)
-      if (!isTableOf(answer.table, tableId))
-        throw new Error('The model returned an invalid table. Try again.')
-      change({ proposal: answer.table, model: answer.model })
+      const order = { ...settings, instruction, revision: base.revision }
+      change({ order })
+      await this.#receive(tableId, order)
 
       const latest = await this.api.get(this.projectId, tableId)
       const { conflict, issue, local } = this.#session(tableId)
-      const isCurrent = answer.revision === base.revision && latest.revision === base.revision
-      isAccepted = !before?.proposal && isCurrent && !conflict && !issue && sameJson(local, base.table)
+      const isSame = latest.revision === base.revision && !conflict && !issue && sameJson(local, base.table)
+      isAccepted = !before?.proposal && isSame && this.#isShown
       if (!isAccepted) change({ error: t('canvasTable.reviewDraft') })
     } catch (error) {
       change({ error: errorText(error) })
@@ -229,13 +245,39 @@ export class CanvasTableStore {
     if (!state?.proposal || isGenerationBusy(state)) return
     this.changeGeneration(tableId, { applying: true, error: undefined })
     try {
-      this.#requireEditable(tableId)
+      const { local } = this.#requireEditable(tableId)
+      const replaced = replacedBy(state, { before: local, after: state.proposal })
+      this.changeGeneration(tableId, { replaced })
       this.update(state.proposal)
       await this.flush(tableId)
       this.changeGeneration(tableId, { applying: false, proposal: undefined })
     } catch (error) {
       this.changeGeneration(tableId, { applying: false, error: errorText(error) })
     }
+  }
+
+  /** Puts the model's answer before the person as a draft. */
+  async #receive(tableId: string, order: ResourceRequest, query?: ResumeQuery) {
+    const change = (patch: Partial<GenerationState<CanvasTable>>) => this.changeGeneration(tableId, patch)
+    const answer = await this.api
+      .generate(this.projectId, tableId, order, this.#version, query)
+      .catch((error: unknown) => {
+        if (error instanceof ApiError) change({ order: undefined })
+        throw error
+      })
+    change({ order: undefined })
+    if (answer.status !== 'complete') throw new Error(agentErrorInline(answer.errorCode) ?? answer.error)
+    if (!isTableOf(answer.table, tableId)) throw new Error('The model returned an invalid table. Try again.')
+    change({ proposal: answer.table, model: answer.model })
+  }
+
+  async #resume(tableId: string) {
+    try {
+      await this.#receive(tableId, this.generation(tableId)!.order!, { resume: 'true' })
+    } catch (error) {
+      this.changeGeneration(tableId, { error: errorText(error) })
+    }
+    this.changeGeneration(tableId, { generating: false })
   }
 
   #readDrafts(tables: TableListing['tables']) {
@@ -278,7 +320,12 @@ export class CanvasTableStore {
         }),
       )
     this.#pendingDrafts?.delete(id)
-    this.sessions.set(id, newSession(draft?.base ?? listed!, draft?.local))
+    const session = newSession(draft?.base ?? listed!, draft?.local)
+    const { replaced } = this.generation(id) ?? {}
+    const undone =
+      replaced && (mergeCanvasTable(replaced.after, session.local, replaced.before) ?? replaced.before)
+    const undo = undone && !sameJson(undone, session.local) ? [undone] : []
+    this.sessions.set(id, { ...session, undo })
   }
 
   #takeIn(remote: CanvasTableDetail) {

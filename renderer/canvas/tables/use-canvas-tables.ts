@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import { isWindowClosing, useWindowClosing } from '../../shell/window/close-guard.ts'
 import { startCanvasRefreshLoop } from '../client/canvas-stream.ts'
+import { keptStores } from '../client/kept-stores.ts'
 import type { TableActions } from '../model/workspace-actions.ts'
 import { isDirty } from './table-session.ts'
 import { CanvasTableStore, type TableListing } from './table-store.ts'
@@ -11,13 +12,16 @@ const READ_RETRY_DELAY = 3000
 /** What a board's table views get. They subscribe to the store themselves, so typing needn't change this. */
 export type TablesContext = TableActions & { storage: CanvasTableStore }
 
+const storeOf = keptStores((projectId) => new CanvasTableStore(projectId))
+
 /** The project's table store, kept in step with the listing. The caller renders again on each of its changes. */
 export function useCanvasTables(projectId: string, listing: TableListing | undefined): CanvasTableStore {
-  const store = useMemo(() => new CanvasTableStore(projectId), [projectId])
+  const store = useMemo(() => storeOf(projectId), [projectId])
   const changes = useSyncExternalStore(store.subscribe, () => store.changes)
   const closing = useWindowClosing()
   const { tables, tableIssues } = listing ?? {}
 
+  useEffect(() => store.show(), [store])
   useEffect(() => {
     if (tables && tableIssues && !closing) void store.sync({ tables, tableIssues })
   }, [store, tables, tableIssues, closing])

@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest'
-import { sharedInterface } from '../../support/browser.ts'
+import { passRequestsTo, sharedInterface } from '../../support/browser.ts'
 import { openCanvasWindow } from '../../support/canvas-window.ts'
 import { node } from '../../support/canvas/canvas-boards.ts'
+import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface()
 
-test('a text that a model is writing outlives a reload', async () => {
+test('a text that a model is writing outlives a reload, and so does what it replaced', async () => {
   const [asked, written] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
-    nodes: [node('poem', 'text', { instruction: 'Write of the fox' })],
+    nodes: [node('poem', 'text', { text: 'My words.', instruction: 'Write of the fox' })],
     aside: () => {
       asked.resolve()
       return { text: 'The fox leaps.', until: written.promise }
@@ -21,4 +22,80 @@ test('a text that a model is writing outlives a reload', async () => {
   await nodeOf('poem').waitFor()
   written.resolve()
   await expect.poll(async () => (await savedNodes())[0]!.data).toMatchObject({ text: 'The fox leaps.' })
+
+  await page.reload()
+  await nodeOf('poem').locator('.canvas-node-label').click()
+  await page.keyboard.press('Control+z')
+  await expect.poll(async () => (await savedNodes())[0]!.data).toMatchObject({ text: 'My words.' })
 })
+
+test('what the person wrote by hand after the service had died stays, and no model is asked again', async () => {
+  const [asked, written] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const doomed = await startTestService()
+  let orders = 0
+  const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
+    nodes: [node('poem', 'text', { instruction: 'Write of the fox' })],
+    service: doomed,
+    aside: () => {
+      asked.resolve()
+      orders++
+      return { text: 'The fox leaps.', until: written.promise }
+    },
+  })
+  await nodeOf('poem').click()
+  await page.locator('.canvas-run-button').click()
+  await asked.promise
+  await doomed.kill()
+  await passRequestsTo(page.context(), await startTestService({ dataDirectory: doomed.dataDirectory }))
+  written.resolve()
+  await nodeOf('poem').getByRole('textbox', { name: 'Text' }).fill('By hand.')
+  const text = async () => (await savedNodes())[0]!.data
+  await expect.poll(text).toMatchObject({ text: 'By hand.' })
+
+  const ordered = () =>
+    page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes('writing')))
+  expect(await ordered()).toHaveLength(1)
+  await page.reload()
+  await expect.poll(ordered).toEqual([])
+  expect([orders, await text()]).toEqual([1, expect.objectContaining({ text: 'By hand.' })])
+})
+
+test.each(['a reload', 'a look at Home'])(
+  'a document that a model writes during %s waits for review',
+  async (way) => {
+    const [asked, written] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+    const { page, nodeOf, surface, read } = await openCanvasWindow(app, {
+      nodes: [node('plan', 'document', { documentId: 'plan' })],
+      documents: { plan: 'My own words.' },
+      aside: () => {
+        asked.resolve()
+        return { text: 'The words of a model.', until: written.promise }
+      },
+    })
+    const saved = () => read('documents/plan.md')
+    const select = () => nodeOf('plan').locator('.canvas-node-label').click()
+    await select()
+    await page.getByRole('textbox', { name: 'Instruction for the document' }).fill('Write')
+    await page.getByRole('button', { name: 'Write with AI' }).click()
+    await asked.promise
+    if (way === 'a reload') {
+      await page.reload()
+      written.resolve()
+    } else {
+      await page.evaluate(() => (location.hash = '#/'))
+      await surface.waitFor({ state: 'detached' })
+      const answered = page.waitForResponse(/documents\/plan\/generate/)
+      written.resolve()
+      await answered
+      await page.goBack()
+    }
+    await select()
+    await page.getByRole('button', { name: 'Use draft' }).click()
+    await expect.poll(saved).toBe('The words of a model.')
+
+    await page.reload()
+    await select()
+    await nodeOf('plan').getByRole('button', { name: 'Undo' }).click()
+    await expect.poll(saved).toBe('My own words.')
+  },
+)

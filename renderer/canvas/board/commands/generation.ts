@@ -1,10 +1,12 @@
 import { canvasDownstream } from '#shared/canvas/canvas-chains.ts'
+import type { ResumeQuery, TextRequest } from '#shared/canvas/text-api.ts'
 import type { StartedJob } from '#shared/media/media-job.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ApiError } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
 import { readStored, writeStored } from '../../../local-storage.ts'
 import { generateCanvasText } from '../../client/canvas-requests.ts'
+import { replacedBy, type Replaced } from '../../documents/generation-states.ts'
 import type { TextEffort } from '../../model/editor-node.ts'
 import type { MediaSource } from '../../model/node-views.ts'
 import { asShown, toEditorNode } from '../../rules/board-form.ts'
@@ -44,7 +46,7 @@ export function writeText(
   { model, effort }: TextChoice,
   signal?: AbortSignal,
 ): Promise<void> {
-  const { projectId, boardId, storage } = session
+  const { boardId } = session
   return whileRequesting(session, id, signal, async () => {
     const node = session.node(id)
     const instruction = node?.type === 'text' ? node.data.instruction.trim() : ''
@@ -54,36 +56,97 @@ export function writeText(
     await session.state.flushContent()
     signal?.throwIfAborted()
     const request = { instruction, model, ...effort, referenceSource: { boardId, nodeId: id } }
-    writeStored(writingKey(session, id), JSON.stringify({ model, effort }))
-    const answer = await generateCanvasText(projectId, request, storage.version).catch((error: unknown) => {
-      // Without an answer, which is how a reload ends the request, the service goes on.
-      if (error instanceof ApiError) writeStored(writingKey(session, id), undefined)
-      throw error
-    })
-    writeStored(writingKey(session, id), undefined)
-    const { reasoningLevel, nativeReasoningLevel } = effort
-    session.history.commit()
-    session.patchData(id, {
-      text: answer.text,
-      textModel: answer.model,
-      reasoningLevel,
-      nativeReasoningLevel,
-    })
-    session.history.commit()
+    await receiveText(session, id, { request, text: textOf(session, id) })
   })
 }
 
-/** Asks again for the texts that were being written when the page was reloaded. The service has gone on with them. */
+/**
+ * After a reload, asks again for the texts that were being written. The service has gone on with them. Those that were
+ * written before can be undone again.
+ */
 export function resumeTexts(session: BoardSession) {
+  const { canUndo, canRedo } = session.history
   for (const { id, type } of session.board().nodes) {
-    const stored = type === 'text' ? readStored(writingKey(session, id)) : undefined
+    if (type !== 'text') continue
+    if (!canUndo && !canRedo) recallReplaced(session, id)
+    const key = writingKey(session, id)
+    const stored = readStored(key)
     if (stored === undefined || session.state.requesting.has(id)) continue
-    void writeText(session, id, JSON.parse(stored) as TextChoice).catch(() => {}) // it shows on the node
+    const order = JSON.parse(stored) as TextOrder
+    if (order.text !== textOf(session, id)) writeStored(key, undefined)
+    else
+      whileRequesting(session, id, undefined, () =>
+        receiveText(session, id, order, { resume: 'true' }),
+      ).catch(() => {}) // it shows on the node
   }
+}
+
+interface TextOrder {
+  request: TextRequest
+  /** What the node had when the text was ordered. Only that is replaced. */
+  text: string | undefined
+}
+
+async function receiveText(session: BoardSession, id: string, order: TextOrder, query?: ResumeQuery) {
+  const key = writingKey(session, id)
+  const { projectId, storage, history } = session
+  writeStored(key, JSON.stringify(order))
+  const answer = await generateCanvasText(projectId, order.request, storage.version, query).catch(
+    (error: unknown) => {
+      // Without an answer, which is how a reload ends the request, the service goes on.
+      if (error instanceof ApiError) writeStored(key, undefined)
+      throw error
+    },
+  )
+  writeStored(key, undefined)
+  // Another window may have received it first.
+  if (![order.text, answer.text].includes(textOf(session, id)))
+    return session.setNodeError(id, t('assetCanvas.textChanged'))
+
+  if (order.text) keepReplaced(session, id, { before: order.text, after: answer.text })
+  const { reasoningLevel, nativeReasoningLevel } = order.request
+  history.commit()
+  session.patchData(id, {
+    text: answer.text,
+    textModel: answer.model,
+    reasoningLevel,
+    nativeReasoningLevel,
+  })
+  history.commit()
+}
+
+function keepReplaced(session: BoardSession, id: string, replaced: Replaced<string>) {
+  const key = replacedKey(session, id)
+  const earlier = JSON.parse(readStored(key) ?? '{}') as { replaced?: Replaced<string> }
+  writeStored(key, JSON.stringify({ replaced: replacedBy(earlier, replaced) }))
+}
+
+function recallReplaced(session: BoardSession, id: string) {
+  const key = replacedKey(session, id)
+  const stored = readStored(key)
+  if (stored === undefined) return
+  const { before, after } = (JSON.parse(stored) as { replaced: Replaced<string> }).replaced
+  if (textOf(session, id) !== after) return writeStored(key, undefined)
+
+  const board = session.board()
+  const nodes = board.nodes.map((node) =>
+    node.id === id && node.type === 'text' ? { ...node, data: { ...node.data, text: before } } : node,
+  )
+  session.history.record?.({ ...board, nodes }, board)
+  session.history.commit()
+}
+
+function textOf(session: BoardSession, id: string) {
+  const node = session.node(id)
+  return node?.type === 'text' ? node.data.text : undefined
 }
 
 function writingKey({ projectId, boardId }: BoardSession, id: string) {
   return `canvas-text-writing:${projectId}:${boardId}:${id}`
+}
+
+function replacedKey({ projectId, boardId }: BoardSession, id: string) {
+  return `canvas-text-replaced:${projectId}:${boardId}:${id}`
 }
 
 /** The node is busy during the request, and is never asked twice at once. */

@@ -104,7 +104,8 @@ export abstract class BoardSession {
   readonly store
   abstract readonly storage: Pick<BoardPersistence, 'version' | 'jobs' | 'generate' | 'regenerate' | 'cancel'>
   abstract readonly sync: { flush(): Promise<void>; refresh(): Promise<void> }
-  abstract readonly history: Pick<EditHistory<Board>, 'commit' | 'canUndo' | 'canRedo'>
+  abstract readonly history: Pick<EditHistory<Board>, 'commit' | 'canUndo' | 'canRedo'> &
+    Partial<Pick<EditHistory<Board>, 'record'>>
   /** What the next new node of each type starts from. */
   readonly remembered = new Map<CanvasNodeType, RememberedSettings>()
   flow: Pick<ReactFlowInstance, 'fitView' | 'getViewport' | 'setCenter' | 'screenToFlowPosition'> | undefined
