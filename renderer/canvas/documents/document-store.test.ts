@@ -1,7 +1,8 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CanvasWorkspace } from '#shared/canvas/api.ts'
 import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
 import { ApiError, ServiceUnavailableError } from '../../client/api-error.ts'
+import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { CanvasDocumentStore, type DocumentRequests } from './document-store.ts'
 import { resolveDocumentImagePath } from './image-path.ts'
 import { movedOffset } from './markdown-source.tsx'
@@ -93,6 +94,19 @@ test.each([
   expect(reopened.map((window) => window.shown())).toEqual([row.shown, row.shown])
   const setAside = [...stored].filter(([key]) => key.startsWith('canvas-unsaved:'))
   expect(setAside).toEqual(Array(row.setAside).fill([expect.any(String), expect.stringContaining('older')]))
+})
+
+test.each([
+  { restored: 'saved', shown: 'typed', draftLeft: false },
+  { restored: 'earlier', shown: 'earlier', draftLeft: true },
+])('what is typed while a turn is undone outlives it: $shown on the file $restored', async (row) => {
+  const { store, file, openWindow } = await openDocument('saved')
+  store.type('typed')
+  file.markdown = row.restored
+  setWorkspaceVersion('game', 'undone')
+  onTestFinished(() => setWorkspaceVersion('game', '0'))
+  const reopened = await openWindow()
+  expect([reopened.shown(), stored.has(DRAFTS)]).toEqual([row.shown, row.draftLeft])
 })
 
 test('a draft that can’t be joined stays where it is while storage has no room', async () => {

@@ -1,7 +1,8 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
 import { ApiError } from '../../client/api-error.ts'
+import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { CanvasTableStore, type TableRequests } from './table-store.ts'
 
 const DRAFTS = 'canvas-tables:game'
@@ -100,6 +101,16 @@ test('a stored draft survives a new table and a sync pass that gives way', async
   await Promise.all([reloaded.sync(listing()), reloaded.sync(listing())])
   await reloaded.flush()
   expect([file.cells, stored.has(DRAFTS)]).toEqual(['AB', false])
+})
+
+test('what is typed while a turn is undone outlives it', async () => {
+  const { store, api, listing } = await openTable()
+  store.update(table('Ab'))
+  setWorkspaceVersion('game', 'undone')
+  onTestFinished(() => setWorkspaceVersion('game', '0'))
+  const reopened = new CanvasTableStore('game', api)
+  await reopened.sync(listing())
+  expect(textOf(reopened.sessions.get('items')!.local)).toBe('Ab')
 })
 
 test('unsaved changes to a table that is gone block saving until they are discarded', async () => {

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { ConversationSettings, ConversationView } from '#shared/agent/conversation-view.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { ProjectWindow } from '../window/project-window.ts'
+import { changeControls } from './file-changes.ts'
 import { changeNativeReasoningLevel } from './model-settings.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -30,4 +31,20 @@ test('another reasoning level leaves the conversation its account', async () => 
   const projectWindow = openedWindow(settings)
   await changeNativeReasoningLevel(projectWindow, 'high', model)
   expect(projectWindow.conversation.settings).toEqual({ ...settings, nativeReasoningLevel: 'high' })
+})
+
+test('what was just written is saved before a turn is undone', async () => {
+  const steps: string[] = []
+  vi.stubGlobal('fetch', async (url: string) => {
+    steps.push(url.replace(/.*\//, ''))
+    return Response.json({ files: 1 })
+  })
+  const projectWindow = openedWindow()
+  projectWindow.dispatch({ type: 'connection', status: 'open' })
+  projectWindow.registerPanelSave(async () => {
+    await Promise.resolve()
+    steps.push('saved')
+  })
+  await changeControls(projectWindow, 'c').change('undo', 'turn')
+  expect(steps).toEqual(['saved', 'undo'])
 })
