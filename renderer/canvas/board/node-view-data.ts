@@ -298,8 +298,8 @@ const untitledNodes = () => ({
   audio: t('assetCanvas.node.audio'),
   image: t('assetCanvas.node.image'),
   video: t('assetCanvas.node.video'),
-  'model-3d': t('assetCanvas.node.model3d'),
-  'animate-3d': t('assetCanvas.node.animate3d'),
+  'model-3d': t('assetCanvas.node.model'),
+  'animate-3d': t('assetCanvas.node.animation'),
 })
 
 export function nodeTitle(

@@ -37,8 +37,8 @@ export const ADD_NODE_CATALOG: readonly AddNodeItem[] = [
     label: 'assetCanvas.node.threeD',
     icon: BoxIcon,
     children: [
-      builtIn('model-3d', 'assetCanvas.node.model3d'),
-      builtIn('animate-3d', 'assetCanvas.node.animate3d'),
+      builtIn('model-3d', 'assetCanvas.node.model'),
+      builtIn('animate-3d', 'assetCanvas.node.animation'),
     ],
   },
 ]

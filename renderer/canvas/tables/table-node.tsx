@@ -9,6 +9,7 @@ import { TableAiPanel } from './table-ai-panel.tsx'
 import { TablePreview } from './table-preview.tsx'
 import { useTableSession, type TablesContext } from './use-canvas-tables.ts'
 import '../documents/file-views.css'
+import '../nodes/texts.ts'
 import './texts.ts'
 
 export interface TableRuntime extends TextModels {
@@ -31,7 +32,7 @@ export function TableNode({ data, selected }: TableNodeProps) {
       <div className={classes('canvas-node-card canvas-file-card', selected && 'is-selected')}>
         <NodeHeader
           icon={TableIcon}
-          label={session?.local.title || t('tableNode.table')}
+          label={session?.local.title || t('assetCanvas.node.table')}
           details={nodeDetails}
         />
         {issue && (

@@ -7,6 +7,7 @@ import { ConflictNotice } from '../documents/document-notices.tsx'
 import { isDirty, type TableConflict } from './table-session.ts'
 import type { CanvasTableStore } from './table-store.ts'
 import '../texts.ts'
+import '../nodes/texts.ts'
 import './texts.ts'
 
 /** Why tables aren't saved: a failure, a conflict, or a file that is gone. */
@@ -34,7 +35,7 @@ export function TableNotices({ store }: { store: CanvasTableStore }) {
       {stranded.map(({ local }) => (
         <UnsavedWorkNotice
           key={local.id}
-          message={t('canvasTable.stranded', { title: local.title || t('tableNode.table') })}
+          message={t('canvasTable.stranded', { title: local.title || t('assetCanvas.node.table') })}
           onCopy={() => navigator.clipboard.writeText(serializeDelimitedTable(local, '\t'))}
           onDiscard={() => store.discard(local.id)}
         />
@@ -52,7 +53,7 @@ function TableConflictBar({
 }) {
   return (
     <ConflictNotice
-      message={t('tableNode.conflict', { title: local.title || t('tableNode.table') })}
+      message={t('tableNode.conflict', { title: local.title || t('assetCanvas.node.table') })}
       onResolve={(choice) => store.resolve(local.id, choice)}
     />
   )

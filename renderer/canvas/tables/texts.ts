@@ -21,7 +21,6 @@ addTexts({
     reviewDraft: ['The draft was not applied. First review it.', '草稿尚未应用，请先检查。'],
   },
   tableNode: {
-    table: ['Table', '表格'],
     title: ['Table title', '表格标题'],
     unavailable: ['This table is unavailable.', '该表格不可用。'],
     view: ['View', '视图'],

@@ -14,7 +14,6 @@ import { ModelChip, modelPlaceholder, ToggleChip, ValueChip, withCurrent } from 
 import { GenerateButton, GeneratedMediaNode, NodePromptField } from '../media/generated-media-node.tsx'
 import { TextReferenceSlot } from '../media/reference-slots.tsx'
 import '../media/texts.ts'
-import '../texts.ts'
 import {
   AUDIO_DURATION_CHOICES,
   audioModelKindLabel,
@@ -29,13 +28,7 @@ import { QuickVoiceChips } from './voice-choice.tsx'
 export function AudioNode({ data, selected }: NodeViewProps<'audio'>) {
   const [settingsOpen, setSettingsOpen] = useState(false)
   return (
-    <GeneratedMediaNode
-      kind="audio"
-      label={t('assetCanvas.node.audio')}
-      selected={selected}
-      data={data}
-      runtime={data.audioRuntime}
-    >
+    <GeneratedMediaNode kind="audio" selected={selected} data={data} runtime={data.audioRuntime}>
       <AudioPanel data={data} settingsOpen={settingsOpen} onSettingsOpen={setSettingsOpen} />
     </GeneratedMediaNode>
   )

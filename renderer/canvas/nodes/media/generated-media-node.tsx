@@ -17,6 +17,7 @@ import {
   StageProgress,
   useNodeMediaPreview,
 } from './media-preview.tsx'
+import '../texts.ts'
 import './texts.ts'
 
 export type GeneratedKind = 'image' | 'video' | 'audio' | 'model' | 'animation'
@@ -42,7 +43,7 @@ interface GeneratedMediaNodeProps {
 }
 
 export function GeneratedMediaNode(props: GeneratedMediaNodeProps) {
-  const { kind, selected, data, runtime, label = t(`assetCanvas.media.${kind}.label`) } = props
+  const { kind, selected, data, runtime, label = t(`assetCanvas.node.${kind}`) } = props
   const { assetId, panelOpen } = data
   const type = kind === 'animation' ? 'model' : kind
   const icon = MEDIA_ICONS[kind]
@@ -53,7 +54,7 @@ export function GeneratedMediaNode(props: GeneratedMediaNodeProps) {
   const failure = unsaidFailure(data, runtime)
   const stage = () => {
     if (preview.url) {
-      const mediaLabel = t(MEDIA_LABELS[kind] ?? `assetCanvas.media.${kind}.label`)
+      const mediaLabel = t(MEDIA_LABELS[kind] ?? `assetCanvas.node.${kind}`)
       return (
         <StageMedia
           type={type}

@@ -35,7 +35,7 @@ export function InlineAudioPlayer(props: PlayerProps) {
       <AudioWaveform played={controls.totalMs && controls.currentMs / controls.totalMs} />
       {/* oxlint-disable-next-line jsx-a11y/media-has-caption -- the node's prompt is the transcript */}
       <audio {...props} {...element} />
-      <InlineMediaControls label={t('assetCanvas.media.audio.label')} {...controls} />
+      <InlineMediaControls label={t('assetCanvas.node.audio')} {...controls} />
     </div>
   )
 }

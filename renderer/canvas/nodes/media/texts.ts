@@ -38,14 +38,12 @@ addTexts({
       animation: {
         again: ['Animate again', '重新生成动画'],
         generate: ['Animate', '生成动画'],
-        label: ['Animation', '动画'],
         none: ['No animation yet', '还没有动画'],
       },
       audio: {
         again: ['Generate audio again', '重新生成音频'],
         generate: ['Generate audio', '生成音频'],
         generating: ['Generating audio…', '正在生成音频…'],
-        label: ['Audio', '音频'],
         none: ['No audio yet', '还没有音频'],
       },
       image: {
@@ -53,7 +51,6 @@ addTexts({
         describe: ['Describe it, or connect a text or an image', '输入描述，或连接文本或图片'],
         generate: ['Generate image', '生成图片'],
         generating: ['Generating image…', '正在生成图片…'],
-        label: ['Image', '图片'],
         none: ['No image yet', '还没有图片'],
         placeholder: ['Describe the image', '描述要生成的图片'],
         prompt: ['Image prompt', '图片提示词'],
@@ -64,7 +61,6 @@ addTexts({
         describe: ['Connect or add an image of the object', '连接或添加一张物体的图片'],
         generate: ['Generate 3D model', '生成 3D 模型'],
         generating: ['Generating 3D model…', '正在生成 3D 模型…'],
-        label: ['3D model', '3D 模型'],
         none: ['No 3D model yet', '还没有 3D 模型'],
         placeholder: ['Describe how the model should look', '描述模型的外观'],
         prompt: ['3D model prompt', '3D 模型提示词'],
@@ -74,7 +70,6 @@ addTexts({
         describe: ['Describe it, or connect an image to bring to life', '输入描述，或连接一张图片让它动起来'],
         generate: ['Generate video', '生成视频'],
         generating: ['Generating video…', '正在生成视频…'],
-        label: ['Video', '视频'],
         none: ['No video yet', '还没有视频'],
       },
     },
