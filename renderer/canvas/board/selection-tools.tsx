@@ -6,7 +6,7 @@ import { viewTransition } from '../flow/viewport.ts'
 import { MediaTools } from '../media-tools/media-tools.tsx'
 import { nodesToRun, runGroup } from './commands/group-run.ts'
 import { groupActions } from './commands/groups.ts'
-import { addNodes, focusNodeElement } from './commands/selection.ts'
+import { addNodes, focusNodeElement, nodeElement } from './commands/selection.ts'
 import { drawsOnlyVisible } from './drawn-board.ts'
 import type { BoardSession } from './state/board-session.ts'
 import './texts.ts'
@@ -19,6 +19,7 @@ export function SelectionTools({ session }: { session: BoardSession }) {
   const { nodes, assets, catalogs, onAssetsAdded, groupRun, boxSelecting } = useStore(session.store)
   const toast = useToast()
   useFocusPair(session)
+  useTypingFocus(session)
   usePanelInView(session)
   if (boxSelecting) return null
 
@@ -46,6 +47,15 @@ export function SelectionTools({ session }: { session: BoardSession }) {
       groupRun={group && groupRun?.groupId === group.id ? groupRun : undefined}
     />
   )
+}
+
+function useTypingFocus(session: BoardSession) {
+  const id = useStore(session.store, ({ typing }) => (session.node(typing)?.measured ? typing : undefined))
+  useEffect(() => {
+    if (id === undefined) return
+    session.set({ typing: undefined })
+    nodeElement(session, id)?.querySelector('textarea')?.focus({ preventScroll: true })
+  }, [session, id])
 }
 
 /** Brings a node that was added from a port into view beside the port's node, and gives it the focus. */

@@ -103,6 +103,25 @@ test('nodes from the toolbar land beside each other, with their panel clear of i
   const panel = page.locator('.canvas-composer')
   const bottom = async () => panel.evaluate((element) => element.getBoundingClientRect().bottom)
   await expect.poll(bottom).toBeLessThan((await toolbar.boundingBox())!.y)
+
+  await toolbar.click()
+  await page.getByRole('menuitem', { name: 'Text', exact: true }).click()
+  await page.locator('.canvas-text-output:focus').waitFor()
+})
+
+test('each uploaded file is whole in sight', async () => {
+  const { page, savedNodes, surface } = await openCanvasWindow(app, { nodes: [] })
+  const frame = (await surface.boundingBox())!
+  for (const count of [1, 2, 3]) {
+    await page.getByRole('button', { name: 'Add node' }).click()
+    const chooser = page.waitForEvent('filechooser')
+    await page.getByRole('menuitem', { name: 'Upload' }).click()
+    await (await chooser).setFiles({ name: 'fox.png', mimeType: 'image/png', buffer: await testPicture() })
+    await expect.poll(async () => (await savedNodes()).length).toBe(count)
+    const image = page.locator('.react-flow__node.selected img')
+    const bottom = () => image.evaluate((element) => element.getBoundingClientRect().bottom)
+    await expect.poll(bottom).toBeLessThan(frame.y + frame.height)
+  }
 })
 
 test('a group run goes on while another page is shown, can be stopped, and pays for nothing twice', async () => {

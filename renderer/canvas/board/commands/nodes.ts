@@ -21,7 +21,9 @@ import { addNodes, focusSurface, hasRoomFor } from './selection.ts'
 export async function addBuiltInNode(session: BoardSession, type: CanvasNodeType, position: CanvasPosition) {
   if (!hasRoomFor(session, 1, 'actionError')) return
   const node = await makeNode(session, type, snapPosition(position))
-  if (node) addNodes(session, [node])
+  if (!node) return
+  addNodes(session, [node])
+  if (node.type === 'text') session.set({ typing: node.id })
 }
 
 export function addPluginNode(session: BoardSession, definitionId: string, position: CanvasPosition) {

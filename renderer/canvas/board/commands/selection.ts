@@ -3,12 +3,13 @@ import type { AssetCanvasEdge } from '#shared/canvas/schemas/asset-canvas-schema
 import { t } from '../../../i18n/translate.ts'
 import { viewTransition } from '../../flow/viewport.ts'
 import '../../texts.ts'
-import { nodeBox, type Box } from '../../model/board-layout.ts'
+import { boundsOf, nodeBox } from '../../model/board-layout.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
+import { placementSize } from '../../transfer/file-import.ts'
 import type { BoardSession } from '../state/board-session.ts'
 
-/** How much of a node, in board units, must be in view for the person to notice it. */
-const SEEN_PART = 120
+/** Around new nodes, in board units. */
+const SIGHT_MARGIN = 16
 
 export function selectedIds(nodes: readonly EditorNode[]): Set<string> {
   return new Set(nodes.filter(({ selected }) => selected).map(({ id }) => id))
@@ -71,30 +72,36 @@ export function addNodes(
   bringIntoSight(session, added)
 }
 
-/** Imports and results are placed where there is room, which may be far from what the person looks at. */
+/** Imports and results are placed where there is room, which may be at the edge of the view or far from it. */
 function bringIntoSight({ flow, surface, state }: BoardSession, added: readonly EditorNode[]) {
-  if (!flow || !surface) return
-  const { left, top, right, bottom } = surface.getBoundingClientRect()
-  const from = flow.screenToFlowPosition({ x: left, y: top })
-  const to = flow.screenToFlowPosition({ x: right, y: bottom })
-  const boxes = added.map((node) => nodeBox(node, state.nodes))
-  const isInSight = ({ x, y, width, height }: Box) =>
-    x + SEEN_PART < to.x &&
-    y + SEEN_PART < to.y &&
-    x + width - SEEN_PART > from.x &&
-    y + height - SEEN_PART > from.y
-  if (right === left || boxes.some(isInSight)) return
+  const frame = surface?.getBoundingClientRect()
+  if (!flow || !frame?.width) return
+  const from = flow.screenToFlowPosition({ x: frame.left, y: frame.top })
+  const to = flow.screenToFlowPosition({ x: frame.right, y: frame.bottom })
+  const { x, y, width, height } = boundsOf(
+    added.map((node) => nodeBox(node, state.nodes, placementSize(node))),
+  )
+  const right = wayIntoView([x, x + width], [from.x, to.x])
+  const down = wayIntoView([y, y + height], [from.y, to.y])
+  if (right === 0 && down === 0) return
 
-  const { x, y, width, height } = boxes[0]!
-  void flow.setCenter(x + width / 2, y + height / 2, { zoom: flow.getViewport().zoom, ...viewTransition() })
+  const { zoom } = flow.getViewport()
+  void flow.setCenter((from.x + to.x) / 2 + right, (from.y + to.y) / 2 + down, { zoom, ...viewTransition() })
+}
+
+/** How far the view must move. What doesn't fit shows its start. */
+function wayIntoView([start, end]: [number, number], [from, to]: [number, number]) {
+  return Math.min(Math.max(0, end + SIGHT_MARGIN - to), start - SIGHT_MARGIN - from)
 }
 
 export function focusSurface({ surface }: BoardSession) {
   surface?.focus({ preventScroll: true })
 }
 
-export function focusNodeElement({ surface }: BoardSession, id: string) {
-  surface
-    ?.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(id)}"]`)
-    ?.focus({ preventScroll: true })
+export function focusNodeElement(session: BoardSession, id: string) {
+  nodeElement(session, id)?.focus({ preventScroll: true })
+}
+
+export function nodeElement({ surface }: BoardSession, id: string) {
+  return surface?.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(id)}"]`)
 }
