@@ -9,7 +9,7 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
 import type { SessionProxyConfig } from '../../service/desktop-network.ts'
 import { ignoreClosedTarget } from '../devtools.ts'
-import { Connection } from './connection.ts'
+import { Connection, type Session } from './connection.ts'
 import { ChromiumPage } from './page.ts'
 
 const START_TIMEOUT = 30_000
@@ -100,6 +100,19 @@ export class Browser extends EventEmitter<BrowserEvents> {
     return page
   }
 
+  /** A page without a window. It has no guards, so it must be one that the shell trusts. */
+  async openHiddenPage(url: string): Promise<Session> {
+    const { root } = this.connection
+    const { targetId } = await root.send('Target.createTarget', { url: 'about:blank', hidden: true })
+    const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true })
+    const page = this.connection.session(sessionId)
+    await page.send('Page.enable')
+    const loaded = new Promise((resolve) => page.on('Page.loadEventFired', resolve))
+    await page.send('Page.navigate', { url })
+    await loaded
+    return page
+  }
+
   /** Runs the browser's command again. It hands these flags to the running process and ends. */
   handOver(flags: string[]) {
     const { executable, environment } = this.#setup
@@ -161,7 +174,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
   }
 
   #adopt({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent) {
-    if (targetInfo.type !== 'page') return // the hidden page of `openNotifier`
+    if (targetInfo.type !== 'page') return // the one of `openHiddenPage`
     const page = new ChromiumPage(this, sessionId, targetInfo)
     this.pages.set(page.targetId, page)
     page.once('closed', () => this.pages.delete(page.targetId))

@@ -50,21 +50,11 @@ export function pageNotifications(openPage: () => Promise<DevToolsSession>): Not
  * A hidden page that may notify. A browser notifies only through a page, and what a page may do, all frames in it may:
  * in the main window a game could notify in our name. So this one has another origin, the interface's second name.
  */
-export async function openNotifier({ connection }: Browser, interfaceOrigin: string): Promise<Session> {
-  const { root } = connection
+export async function openNotifier(browser: Browser, interfaceOrigin: string): Promise<Session> {
   const origin = interfaceOrigin.replace(LOOPBACK, 'localhost')
   const permission = { name: 'notifications' }
-  const [{ targetId }] = await Promise.all([
-    root.send('Target.createTarget', { url: 'about:blank', hidden: true }),
-    root.send('Browser.setPermission', { origin, permission, setting: 'granted' }),
-  ])
-  const { sessionId } = await root.send('Target.attachToTarget', { targetId, flatten: true })
-  const page = connection.session(sessionId)
-  await page.send('Page.enable')
-  const loaded = new Promise((resolve) => page.on('Page.loadEventFired', resolve))
-  await page.send('Page.navigate', { url: `${origin}/web-game-host.html` })
-  await loaded
-  return page
+  await browser.connection.root.send('Browser.setPermission', { origin, permission, setting: 'granted' })
+  return await browser.openHiddenPage(`${origin}/web-game-host.html`)
 }
 
 async function follow(devtools: DevToolsSession, objectId: string, handlers: NotificationHandlers) {

@@ -37,9 +37,10 @@ export class WatchWindows {
     try {
       const bounds = cornerBounds(await this.#windows.workArea(), corner, source.size)
       const focused = isAsked ? undefined : this.#windows.focused
-      const window = await this.#windows.create({ ...bounds, useContentSize: true })
-      focused?.bringForward() // the browser gives the keyboard to each new window
+      const window = await this.#windows.create({ ...bounds, useContentSize: true }, !isAsked)
       viewer = window.page
+      // Some browser may know no quiet way.
+      if (focused && (await viewer.run('document.hasFocus()'))) focused.bringForward()
       window.setTitle(title)
       await viewer.load(`data:text/html,${encodeURIComponent(PAGE)}`)
       signal.throwIfAborted()

@@ -11,10 +11,11 @@ import type { Session } from './connection.ts'
 import { askInWindow, DIALOG_SIZE } from './message-dialog.ts'
 import { openNotifier } from './notifications.ts'
 import type { ChromiumPage } from './page.ts'
+import { openUnfocused } from './unfocused-window.ts'
 
 const WINDOW_TIMEOUT = 30_000
-const EMPTY_WINDOW =
-  '--app=data:text/html,<title>Brivalto</title><meta name="color-scheme" content="light dark">'
+const EMPTY_PAGE = 'data:text/html,<title>Brivalto</title><meta name="color-scheme" content="light dark">'
+const EMPTY_WINDOW = `--app=${EMPTY_PAGE}`
 /** After an update the first window waits while the interface is built, which this shows after a second. */
 const WAITING = `<style>
   i { position: fixed; inset: 0; margin: auto; width: 24px; height: 24px; border-radius: 50%;
@@ -87,11 +88,12 @@ export class ChromiumWindows implements Windows {
     return await workAreaOf(page)
   }
 
-  async create(options: WindowOptions): Promise<AppWindow> {
+  /** `isQuiet`: the person may be writing elsewhere, and keeps the keyboard. */
+  async create(options: WindowOptions, isQuiet = false): Promise<AppWindow> {
     this.prepare()
     const first = this.#firstPage
     this.#firstPage = undefined
-    const page = await (first ?? this.#openings.run('window', () => this.#openAnother(options)))
+    const page = await (first ?? this.#openings.run('window', () => this.#openAnother(options, isQuiet)))
     await page.ready
     const window = this.#adopt(page)
     await window.setUp(options)
@@ -167,10 +169,14 @@ export class ChromiumWindows implements Windows {
     else this.#options.onAllClosed()
   }
 
-  #openAnother({ width, height }: WindowOptions) {
+  async #openAnother({ width, height }: WindowOptions, isQuiet: boolean) {
     const browser = this.#browser!
-    browser.handOver([`--window-size=${width},${height}`, EMPTY_WINDOW])
-    return this.#nextPage(browser)
+    const open = async () => {
+      if (!isQuiet || !(await openUnfocused(browser, { width, height }, EMPTY_PAGE)))
+        browser.handOver([`--window-size=${width},${height}`, EMPTY_WINDOW])
+    }
+    const [page] = await Promise.all([this.#nextPage(browser), open()])
+    return page
   }
 
   async #nextPage(browser: Browser) {
