@@ -167,14 +167,17 @@ test('a game that wants everything at once leaves the person to write, and the w
   await page.getByRole('button', { name: 'Start the game' }).click()
   const canvas = page.frameLocator('.preview-frame').locator('canvas')
   const heard = (name: string) => canvas.evaluate((_, key) => Reflect.get(globalThis, key) as number, name)
-  const pressing = setInterval(() => void display.xdotool('key', 'Return'), 500) // "OK", while there is one
-  await eventually(() => heard('frames'))
-    .toBeGreaterThan(10)
-    .finally(() => clearInterval(pressing))
+  const silenceDialogs = async () => {
+    const pressing = setInterval(() => void display.xdotool('key', 'Return'), 500) // "OK", while there is one
+    await eventually(() => heard('frames'))
+      .toBeGreaterThan(10)
+      .finally(() => clearInterval(pressing))
+  }
+  await silenceDialogs()
   expect(await canvas.evaluate('document.cookie.split("; ").length')).toBe(30)
 
   await page.reload()
-  await eventually(() => heard('frames')).toBeGreaterThan(10)
+  await silenceDialogs()
   await page.getByRole('textbox', { name: 'Prompt' }).click()
   await page.keyboard.type('Make the fish jump higher', { delay: 30 })
   await page.getByRole('button', { name: 'Send' }).click()
@@ -207,6 +210,57 @@ test('a game that wants everything at once leaves the person to write, and the w
   expect(await app.openedLinks()).toEqual([])
   await play.mouse.click(50, 50)
   await eventually(app.openedLinks).toEqual([advertisement])
+})
+
+test('a game asks its questions, but neither they nor a watched playtest take the keyboard from whoever writes', async () => {
+  const model = await startScriptedModelServer({ aside: 'Leap' })
+  onTestFinished(() => model.close())
+  const workspacePath = await temporaryFolder()
+  const quiz = (
+    title: string,
+  ) => `<h1>${title}</h1><button onclick="alert('Right!'); this.textContent++">0</button>
+    <script>document.body.append('Hello, ' + prompt('Your name?'))</script>`
+  await writeFile(join(workspacePath, 'index.html'), quiz('Fish'))
+  await using app = await startApplication(await temporaryFolder(), display)
+  const page = await app.window()
+  await ask(page, 'PUT', '/settings/onboarding', { status: 'skipped', step: 'welcome' })
+  await ask(page, 'POST', '/settings/models/providers/custom', model.provider)
+  const { id } = await ask<{ id: string }>(page, 'POST', '/projects', { workspacePath, type: 'web-game' })
+  await page.evaluate(`location.hash = '#/projects/${id}'`)
+  await page.reload()
+  const game = page.frameLocator('.preview-frame')
+  const answer = async (button: Locator, text?: string) => {
+    const [dialog] = await Promise.all([page.waitForEvent('dialog'), button.dispatchEvent('click')])
+    await dialog.accept(text)
+  }
+  await answer(page.getByRole('button', { name: 'Start the game' }), 'Bo')
+  await game.getByText('Hello, Bo').waitFor()
+  for (const count of [1, 2, 3, 4, 5]) {
+    const asked = page.waitForEvent('dialog')
+    await Promise.all([game.getByRole('button').click(), asked.then((dialog) => dialog.accept())])
+    await game.getByRole('button', { name: String(count) }).waitFor()
+  }
+
+  const prompt = page.getByRole('textbox', { name: 'Prompt' })
+  await page.evaluate('brivaltoDesktop.agentPlaytests.setVisible(true)')
+  const seen = Promise.withResolvers<void>()
+  model.reply(
+    { calls: [{ name: 'game_use', args: { operation: 'open' } }] },
+    { text: 'It swims.', until: seen.promise },
+  )
+  await prompt.fill('Play it')
+  await page.keyboard.press('Enter')
+  await model.request(0)
+  await writeFile(join(workspacePath, 'index.html'), quiz('Whale'))
+  let written = ''
+  await eventually(async () => {
+    await display.xdotool('type', 'fish')
+    written += 'fish'
+    return [await game.getByText('Whale').count(), page.context().pages().length]
+  }).toEqual([1, 2])
+  seen.resolve()
+  await game.getByText('Hello, null').waitFor()
+  await eventually(() => prompt.textContent()).toBe(written)
 })
 
 test('a game that is caught in a loop says so, and plays again once it is mended', async () => {

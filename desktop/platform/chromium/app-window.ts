@@ -5,7 +5,7 @@ import { evaluate, ignoreClosedTarget } from '../devtools.ts'
 import type { Size, Window, WindowEvents, WindowOptions } from '../window.ts'
 import type { Session } from './connection.ts'
 import { PageBridge } from './page-bridge.ts'
-import type { ChromiumPage } from './page.ts'
+import { DIALOG_QUESTION, type ChromiumPage } from './page.ts'
 import {
   closePeers,
   holdClose,
@@ -50,6 +50,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
   #browser: Session
   #bridge: PageBridge | undefined
   #title: string | undefined
+  #isWriting = false
   /** Where the top frame is about to go; `undefined` means that an unload is a close. */
   #destination: string | undefined
 
@@ -57,6 +58,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
     super()
     this.#browser = browser
     this.page = page
+    page.allowsDialog = () => this.isFocused && !this.#isWriting
     page.once('closed', () => this.emit('closed'))
     page.devtools.on('Page.domContentEventFired', () => this.#title && this.setTitle(this.#title))
   }
@@ -78,7 +80,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
         Promise.all([
           runFirst(session, call(keepKeys, KEPT_KEYS, INTERFACE_KEYS), WORLD),
           runFirst(session, call(refuseFiles), WORLD),
-          runFirst(session, call(limitDialogs)),
+          runFirst(session, call(limitDialogs, DIALOG_QUESTION)),
           bridge && runFirst(session, call(holdClose), WORLD),
           bridge && runFirst(session, call(closePeers)),
         ]),
@@ -136,6 +138,7 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
 
   #changed(event: string) {
     if (event === 'placed') return void this.emit('placed')
+    if (event === 'writing' || event === 'paused') return void (this.#isWriting = event === 'writing')
     this.isFocused = event === 'focused'
     if (this.isFocused) this.emit('focused')
   }

@@ -9,6 +9,9 @@ import type { Connection, Session } from './connection.ts'
 import { followConsole } from './page-console.ts'
 import { reserveShortcut, watchPresses } from './page-input.ts'
 
+/** A page requests it to ask, while its script waits, whether the person can be shown a dialog now. */
+export const DIALOG_QUESTION = 'http://brivalto.invalid/dialog'
+
 interface FrameRecord {
   url: string
   startedWith?: string
@@ -31,6 +34,7 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
   isClosed = false
   allowsNavigation: Page['allowsNavigation'] = () => true
   decidePopup: Page['decidePopup'] = () => undefined
+  allowsDialog = () => false
   #connection: Connection
   #frames = new Map<string, FrameRecord>()
   #preparations: ((session: Session) => Promise<unknown>)[] = []
@@ -220,7 +224,9 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     session.onEnd(() => children.forEach((child) => this.#connection.endSession(child)))
     return Promise.all([
       session.send('Page.enable'),
-      session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      session.send('Fetch.enable', {
+        patterns: [{ resourceType: 'Document' }, { urlPattern: DIALOG_QUESTION }],
+      }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ])
   }
@@ -240,6 +246,7 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     session: Session,
     { requestId, request, frameId, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent,
   ) {
+    if (request.url === DIALOG_QUESTION) return this.#answerDialogQuestion(session, requestId)
     const frame = this.#frame(frameId)
     const url = request.url + (request.urlFragment ?? '')
     const isMainFrame = frameId === this.targetId
@@ -252,6 +259,14 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
         ? session.send('Fetch.continueRequest', { requestId })
         : session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }) // the one reason without an error page
     answer.catch(ignoreClosedTarget)
+  }
+
+  #answerDialogQuestion(session: Session, requestId: string) {
+    const responseHeaders = [{ name: 'access-control-allow-origin', value: '*' }]
+    const responseCode = this.allowsDialog() ? 200 : 204 // an error would appear in the game's console
+    session
+      .send('Fetch.fulfillRequest', { requestId, responseCode, responseHeaders })
+      .catch(ignoreClosedTarget)
   }
 
   #frame(id: string) {

@@ -1,4 +1,5 @@
 import { colorMatrixValues, isPreviewColorFilter } from '#shared/preview/preview-filter.ts'
+import { PAGE_ALIVE_MESSAGE } from '#shared/preview/preview-page.ts'
 import { webGamePlayerUrl } from '#shared/preview/web-game-player-url.ts'
 
 // The page that the shell's game views run. The shell calls the two functions that it puts on the window.
@@ -15,7 +16,16 @@ async function loadGame(url: string): Promise<void> {
   const previous = document.querySelector('iframe')!
   const frame = previous.cloneNode() as HTMLIFrameElement
   const { promise, resolve, reject } = Promise.withResolvers<void>()
-  const timer = setTimeout(() => reject(new Error('Game page did not load.')), LOAD_TIMEOUT)
+  // It may be large, or wait for the person: many games begin with a question.
+  let hasBegun = false
+  const listen = ({ source, data }: MessageEvent) => {
+    hasBegun ||= source === frame.contentWindow && data === PAGE_ALIVE_MESSAGE
+  }
+  const timer = setTimeout(() => {
+    if (hasBegun) resolve()
+    else reject(new Error('Game page did not load.'))
+  }, LOAD_TIMEOUT)
+  window.addEventListener('message', listen)
   frame.addEventListener('load', () => resolve(), { once: true })
   frame.src = address
   previous.replaceWith(frame)
@@ -23,6 +33,7 @@ async function loadGame(url: string): Promise<void> {
     await promise
   } finally {
     clearTimeout(timer)
+    window.removeEventListener('message', listen)
   }
 }
 

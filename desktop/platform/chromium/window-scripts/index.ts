@@ -1,4 +1,4 @@
-export type WindowReport = 'focused' | 'blurred' | 'placed'
+export type WindowReport = 'focused' | 'blurred' | 'placed' | 'writing' | 'paused'
 
 export function watchWindow(report: (event: WindowReport) => void) {
   if (window !== top) return
@@ -13,6 +13,22 @@ export function watchWindow(report: (event: WindowReport) => void) {
   for (const name of ['focus', 'blur', 'pageshow', 'visibilitychange'])
     addEventListener(name, () => setTimeout(tell))
   for (const name of ['resize', 'visibilitychange']) addEventListener(name, () => report('placed'))
+
+  let pause: ReturnType<typeof setTimeout> | undefined
+  const rest = () => {
+    if (pause) report('paused')
+    clearTimeout(pause)
+    pause = undefined
+  }
+  const write = () => {
+    if (!pause) report('writing')
+    clearTimeout(pause)
+    pause = setTimeout(rest, 3000)
+  }
+  addEventListener('keydown', write, true)
+  addEventListener('pointerdown', rest, true)
+  // Not when a dialog takes the focus.
+  addEventListener('blur', () => setTimeout(() => document.activeElement?.localName === 'iframe' && rest()))
 }
 
 /** Letters and the names of other keys, by the modifiers held with them. */
@@ -47,22 +63,44 @@ export function refuseFiles() {
 }
 
 /**
- * A game's "alert" stands above the whole window, and one in every frame of the game would lock it for good. So a game
- * without the focus opens none, and after three within 10 seconds of play it opens no more until it is loaded again.
+ * A game's "alert" stands above the whole window and takes the keyboard. So a game without the focus asks the shell, by
+ * requesting `question`, whether the person is busy. One that opens three within 10 seconds would lock the window: from
+ * then on, each needs a press in the game. What stood for more than a moment was read, and doesn't count.
  */
-export function limitDialogs() {
+export function limitDialogs(question: string) {
   if (window === top) return
-  const opened: number[] = []
-  let waited = 0
-  let isSilent = false
+  let pressedAt = 0
+  let closedAt = 0
+  let isShown = false
+  let isLimited = false
+  const unwanted: number[] = []
+  const press = (event: PointerEvent | KeyboardEvent) => {
+    if (event.isTrusted && !('repeat' in event && event.repeat)) pressedAt = event.timeStamp
+  }
+  for (const name of ['pointerdown', 'keydown'] as const) addEventListener(name, press, true)
+
+  const isPersonFree = () => {
+    const request = new XMLHttpRequest()
+    request.open('GET', question, false)
+    try {
+      request.send()
+    } catch {} // the game's own policy forbids it
+    return request.status === 200
+  }
   const limit = <Answer>(open: (...texts: string[]) => Answer, dismissed: Answer) => {
     return (...texts: string[]) => {
-      const now = performance.now() - waited
-      isSilent ||= now - opened.at(-3)! < 10_000
-      if (isSilent || !document.hasFocus()) return dismissed
-      opened.push(now)
-      const answer = open(...texts)
-      waited = performance.now() - now
+      const isAsked = pressedAt > closedAt // a press from while the last one was open arrives after it
+      if (isLimited && !isAsked) return dismissed
+      const openedAt = performance.now()
+      // After the last one, the focus takes a moment to come back.
+      const isNext = isShown && openedAt - closedAt < 1000
+      isShown = isNext || document.hasFocus() || (parent === top && isPersonFree())
+      const answer = isShown ? open(...texts) : dismissed
+      closedAt = performance.now()
+      if (!isAsked && closedAt - openedAt < 1000) {
+        unwanted.push(openedAt)
+        isLimited = openedAt - unwanted.at(-3)! < 10_000
+      }
       return answer
     }
   }

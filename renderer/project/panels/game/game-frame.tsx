@@ -126,7 +126,8 @@ function useIsHanging(frame: RefObject<HTMLIFrameElement | null>, onPageLeft: ()
     }
     const isSilentFor = (time: number) => heardAt !== undefined && performance.now() - heardAt > time
     const timer = setInterval(() => {
-      if (document.hidden) heardAt &&= performance.now() // the browser slows its timers then
+      // The browser slows a hidden page's timers, and a game's "alert", which takes the focus, stops the game.
+      if (document.hidden || !document.hasFocus()) heardAt &&= performance.now()
       setHanging(isSilentFor(HANGS_AFTER))
     }, ALIVE_INTERVAL)
     window.addEventListener('message', listen)
