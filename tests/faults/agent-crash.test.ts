@@ -124,7 +124,7 @@ test('a turn cut off by a kill ends with the next start, and its undo leaves wha
         await writeFile(join(project.workspacePath, 'mine.txt'), 'mine')
         return { calls: [{ name: 'write', args: { path: 'floor.txt', content: 'floor' } }] }
       },
-      { text: 'Now the walls', until: new Promise(() => {}) },
+      { calls: [{ name: 'bash', args: { command: 'sleep 2; touch walls.txt; sleep 1' } }] },
     ],
     aside: 'Leap',
   })
@@ -135,16 +135,18 @@ test('a turn cut off by a kill ends with the next start, and its undo leaves wha
   const { id } = await before.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   const path = `/projects/${project.id}/conversations/${id}`
   await before.ask(`${path}/turns`, { prompt: 'Build' })
-  await model.request(1)
+  await expect
+    .poll(() => existsSync(join(project.workspacePath, 'walls.txt')), { timeout: 10_000 })
+    .toBe(true)
   await before.kill()
 
   const after = await startTestService({ dataDirectory: before.dataDirectory })
   const message = async () => itemsOf((await after.ask<ConversationView>(path)).turns[0]!, 'userMessage')[0]!
-  await expect.poll(async () => (await message()).changes?.files).toBe(1)
+  await expect.poll(async () => (await message()).changes?.files).toBe(2)
   await writeFile(join(project.workspacePath, 'later.txt'), 'mine')
   const { checkpointId } = await message()
   expect(await after.ask(`${path}/checkpoints/${checkpointId}/undo`, {})).toMatchObject({
-    changed: ['floor.txt'],
+    changed: ['floor.txt', 'walls.txt'],
   })
 })
 
