@@ -156,7 +156,7 @@ export function createAgentServices(needs: Needs) {
       agentWork.runOver(projectId)
       runningTurns.closed(conversationId)
     },
-    onCallStarted: (...call) => void agentWork.callReported(...call),
+    onCallStarted: (projectId, call) => void agentWork.callReported(projectId, call),
     onCallEnded: (...call) => void agentWork.callEnds(...call),
     createSession: sessionFactory(sessionServices),
     openFile: async (project, { summary }) => {

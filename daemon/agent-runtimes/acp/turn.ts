@@ -132,7 +132,7 @@ export class AcpTurn {
     if (!call.announced) return
 
     call.finished = isDone(call)
-    if (call.finished || call.status === 'in_progress') this.sink.toolStarted(call.id)
+    if (call.status === 'in_progress') this.sink.toolStarted(call.id)
     if (call.finished) this.sink.toolResult(call.id, toolResult(call), call.status === 'failed')
     else if (call.content.length > 0) this.sink.toolUpdate(call.id, toolResult(call))
   }

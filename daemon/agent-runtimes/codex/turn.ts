@@ -208,10 +208,13 @@ export class CodexTurn {
 
   #itemStarted(id: string, item: Params, label?: string) {
     if (item.type === 'contextCompaction' && !this.#isCompaction) this.sink.compaction('start')
-    const call = itemCall(item, this.#thread.titleOf, label)
-    if (!call) return
-    this.sink.toolCall(id, call.name, call.args)
+    this.#announce(id, item, label)
     this.sink.toolStarted(id)
+  }
+
+  #announce(id: string, item: Params, label?: string) {
+    const call = itemCall(item, this.#thread.titleOf, label)
+    if (call) this.sink.toolCall(id, call.name, call.args)
   }
 
   #itemCompleted(id: string, item: Params, label?: string) {
@@ -236,7 +239,7 @@ export class CodexTurn {
     const bridged = item.type === 'dynamicToolCall' ? this.bridged.take(id) : undefined
     const outcome = bridged ?? itemOutcome(item, this.#thread.titleOf)
     if (!outcome) return
-    this.#itemStarted(id, item, label) // some versions send only the completed item; the sink ignores a repeat
+    this.#announce(id, item, label) // some versions send only the completed item; the sink ignores a repeat
     this.sink.toolResult(id, outcome.result, outcome.isError)
   }
 

@@ -214,20 +214,23 @@ export class TurnRecorder {
     this.#update(message, { type: 'toolcall_end', contentIndex, toolCall })
   }
 
-  /** Starts the call if needed. `undefined` for a call that was never announced, or has finished. */
-  #running(toolCallId: string): AnnouncedCall | undefined {
+  /**
+   * Starts the call if needed. `undefined` for a call that was never announced, or has finished. Of one that `hasRun`, the
+   * agent hasn't told when it began.
+   */
+  #running(toolCallId: string, hasRun = false): AnnouncedCall | undefined {
     const call = this.#calls.get(toolCallId)
     if (call?.state === 'announced') {
       this.closeAssistant()
       call.state = 'running'
       const { name: toolName, args, onlyReads } = call
-      this.#session.emit({ type: 'tool_execution_start', toolCallId, toolName, args, onlyReads })
+      this.#session.emit({ type: 'tool_execution_start', toolCallId, toolName, args, onlyReads, hasRun })
     }
     return call?.state === 'running' ? call : undefined
   }
 
   #finishCall(toolCallId: string, result: NativeToolResult, isError: boolean) {
-    const call = this.#running(toolCallId)
+    const call = this.#running(toolCallId, true)
     if (!call) return
     call.state = 'finished'
     const toolName = call.name

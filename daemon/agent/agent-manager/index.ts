@@ -29,6 +29,13 @@ import { SessionChanges } from './session-changes.ts'
 import { SessionPool } from './session-pool.ts'
 import { TurnRunner, type NewMessage, type SentMessage } from './turn-runner.ts'
 
+interface ToolEvent {
+  toolCallId: string
+  toolName: string
+  onlyReads?: boolean
+  hasRun?: boolean
+}
+
 /** Owns each conversation's live state: its agent session, running turn, queued messages and open questions. */
 export class AgentManager {
   readonly #options: AgentManagerOptions
@@ -307,14 +314,10 @@ export class AgentManager {
   }
 
   #tellOfCall(projectId: string, conversationId: string, event: AgentSessionEvent) {
-    const { toolCallId, toolName, onlyReads } = event as AgentSessionEvent & {
-      toolCallId: string
-      toolName: string
-      onlyReads?: boolean
-    }
+    const { toolCallId, toolName, onlyReads, hasRun } = event as AgentSessionEvent & ToolEvent
     const session = this.#loaded(projectId, conversationId)
     if (event.type === 'tool_execution_start' && session?.runtime !== undefined)
-      this.#options.onCallStarted(projectId, toolCallId, onlyReads ? 'read' : toolName)
+      this.#options.onCallStarted(projectId, { id: toolCallId, tool: toolName, onlyReads, hasRun })
     if (event.type !== 'tool_execution_end') return
     const tasks = session?.nativeActivity?.()?.tasks ?? []
     const goesOn = tasks.some(({ kind, status }) => kind === 'subagent' && status === 'running')

@@ -3,6 +3,7 @@ import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type { TurnChange } from '#shared/agent/turns.ts'
 import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { ReportedCall } from '../../history/agent-work/index.ts'
 import type { TurnWork } from '../../history/checkpoint-extension.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import type { TurnMode } from './active-turn.ts'
@@ -41,7 +42,7 @@ export interface AgentManagerOptions {
   /** A run is over, and what could be recorded of its end is in the conversation's file. */
   onRunClosed: (projectId: string, conversationId: string) => void
   /** An outside agent has begun to run a tool. The built-in one waits until its session has told of it. */
-  onCallStarted: (projectId: string, callId: string, tool: string) => void
+  onCallStarted: (projectId: string, call: ReportedCall) => void
   onCallEnded: (projectId: string, callId: string) => void
   onTurnEnded: (
     project: ProjectRecord,

@@ -28,7 +28,7 @@ const snapshot = () =>
   )
 
 const start = (call: string) => work.callStarts('game', call, 'bash')
-const report = (call: string) => work.callReported('game', call, 'bash')
+const report = (id: string, hasRun = false) => work.callReported('game', { id, tool: 'bash', hasRun })
 const end = (call: string) => work.callEnds('game', call)
 
 /** The clock goes on, while files keep their times. */
@@ -52,6 +52,7 @@ test('a call of an outside agent may have begun shortly before its report, and n
   const before = await snapshot()
   await write('saved long before')
   secondsPass(1)
+  await Promise.all([report('quick'), end('quick')])
   await report('1')
   await write('during')
   await end('1')
@@ -60,7 +61,7 @@ test('a call of an outside agent may have begun shortly before its report, and n
   await end('2')
   await write('long before a report that comes with the end')
   secondsPass(2)
-  await Promise.all([report('3'), end('3')])
+  await Promise.all([report('3', true), end('3')])
   await write('saved after')
   const after = await snapshot()
 

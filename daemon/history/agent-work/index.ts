@@ -19,6 +19,16 @@ const LONGEST_WAIT = 2_000
 /** In the addresses that agents use: for the application's tools, through a plugin's page, and to start another turn. */
 const AGENT_SECTIONS = ['agent-runtime-bridge', 'plugin-files', 'conversations']
 
+/** A call of an outside agent. */
+export interface ReportedCall {
+  id: string
+  tool: string
+  /** It changes no files, though its tool isn't one of ours. */
+  onlyReads?: boolean
+  /** Its agent reports it only now that it has run, for however long. */
+  hasRun?: boolean
+}
+
 /**
  * Tells the agent's changes to a project from those that the person and other programs make during its turn. Snapshots
  * before and after each call that may write say when a file changed; of what the service writes itself, it knows for whom.
@@ -108,17 +118,12 @@ export class AgentWork {
   }
 
   /** An outside agent doesn't wait: it has begun the call some time ago. */
-  async callReported(projectId: string, call: string, tool: string): Promise<void> {
+  async callReported(projectId: string, { id, tool, onlyReads, hasRun }: ReportedCall): Promise<void> {
     const run = this.#runs.get(projectId)
     if (!run) return
-    const since = this.#now() - REPORT_DELAY
     const isFirst = run.calls.size === 0
-    if (this.#mayWrite(tool)) {
-      // Some agents report a call only once it has run, for however long, and its end at the same time.
-      note(run, { call, since: 0 })
-      await Promise.resolve()
-      if (run.calls.has(call)) note(run, { call, since })
-    }
+    if (!onlyReads && this.#mayWrite(tool))
+      note(run, { call: id, since: hasRun ? 0 : this.#now() - REPORT_DELAY })
     // What an outside agent reads, it may change so soon that the next mark comes too late.
     if (isFirst) await this.#mark(run)
   }
