@@ -53,10 +53,14 @@ export type FileSide =
 /** Without `conflicts`, files that changed since the turn make the request fail with their paths. */
 export const UndoRequest = Type.Object({
   conflicts: Type.Optional(Type.Enum(['keep', 'overwrite'])),
-  /** The files that the person agreed to overwrite. */
+  /** The files that the person agreed to overwrite, or of a board the nodes, as `nodeOnBoard` names them. */
   expected: Type.Optional(Type.Array(Type.String())),
 })
 export type UndoRequest = Type.Static<typeof UndoRequest>
+
+export function nodeOnBoard(boardPath: string, nodeId: string): string {
+  return `${boardPath}#${nodeId}`
+}
 
 export interface UndoResult {
   changed: string[]

@@ -193,6 +193,7 @@ describe('undoing a turn', () => {
       'The workspace operation was refused or rolled back.',
     )
     expect(game.writes.version('game')).toBe('0')
+    expect(game.playAgain).not.toHaveBeenCalled() // the game went on
     expect(await undo({ conflicts: 'keep' })).toMatchObject({
       body: { changed: ['b'], conflicts: ['a'], undone: true, kept: 1 },
     })
@@ -222,7 +223,10 @@ describe('undoing a turn', () => {
     expect(await read()).toBe(board('old', 'mine'))
 
     await game.write(path, board('moved on', 'mine'))
-    expect((await undo({ conflicts: 'overwrite', expected: [path] })).body).toMatchObject({ kept: 0 })
+    const expected = [`${path}#n2`]
+    expect(await undo({ conflicts: 'overwrite', expected })).toMatchObject({ status: 409 })
+    expected.push(`${path}#n1`)
+    expect((await undo({ conflicts: 'overwrite', expected })).body).toMatchObject({ kept: 0 })
     expect(await read()).toBe(board('moved on'))
     expect((await game.request('POST', `${game.turn(1)}/reapply`)).body).toMatchObject({ undone: false })
     expect(JSON.parse(await read()).nodes).toHaveLength(3)

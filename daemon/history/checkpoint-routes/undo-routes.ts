@@ -78,6 +78,7 @@ async function undoTurn(
           direction,
           conflicts,
           began,
+          quiet: run.interrupt,
           record,
         })
         run.track(files.changed)
@@ -114,8 +115,9 @@ async function restoreTurn(
 ) {
   const { rewind, store } = services
   const context = { kind: 'restore', checkpointId, conversationId } as const
-  await changeWorkspace(projectId, context, services, async ({ project, track }) => {
+  await changeWorkspace(projectId, context, services, async ({ project, interrupt, track }) => {
     const conversation = await findConversation(project, conversationId, services)
+    await interrupt()
     await rewind.restoreCheckpoint(project, conversation, checkpointId, async (commit, complete) => {
       track((await store.restore(project, commit, complete)).changed)
     })
@@ -126,9 +128,10 @@ async function recoverUnfinished(services: CheckpointRouteServices, project: Pro
   const { rewind, store } = services
   const rewound = await findRewound(project, services)
   const context = { kind: 'recovery', conversationId: rewound?.conversation.summary.id } as const
-  await changeWorkspace(project.id, context, services, async ({ track }) => {
+  await changeWorkspace(project.id, context, services, async ({ interrupt, track }) => {
     const unfinished = await store.unfinished(project)
     if (unfinished === undefined) throw nothingUnfinished()
+    await interrupt()
     const restoreFiles = async (complete?: () => Promise<void>) => {
       track((await store.restore(project, unfinished, complete)).changed)
     }
@@ -151,6 +154,7 @@ interface UndoChoice {
   direction: 'undo' | 'reapply'
   conflicts: UndoOptions['conflicts']
   began: number
+  quiet: () => Promise<void>
   record: (files: UndoneFiles) => void
 }
 
@@ -159,12 +163,13 @@ async function undoFiles(
   project: ProjectRecord,
   range: TurnRange,
   undone: StoredCheckpointUndone | undefined,
-  { direction, conflicts, began, record }: UndoChoice,
+  { direction, conflicts, began, quiet, record }: UndoChoice,
 ): Promise<UndoneFiles> {
   const pending = await pendingPaths(store, project, range, undone)
   const isReapply = direction === 'reapply'
   const options = {
     conflicts,
+    quiet,
     left: undone?.left,
     ...(isReapply ? { reapply: pending } : { began, earlier: pending }),
   }

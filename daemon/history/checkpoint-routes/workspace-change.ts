@@ -18,6 +18,8 @@ export type ChangeContext =
 /** What a change of the workspace is given while it holds it. */
 export interface ChangeRun {
   project: ProjectRecord
+  /** Stops the running game until the operation is over. To be called before anything is changed. */
+  interrupt: () => Promise<void>
   /** Notes paths that were written or removed. */
   track: (paths: string[]) => void
   /** Queues a notification for after the lock is released, since listeners read the workspace at once. */
@@ -52,7 +54,6 @@ export async function changeWorkspace<T>(
   try {
     return await services.writes.exclusive(projectId, async () => {
       const project = await prepare(projectId, context, services)
-      afterwards(await services.previews.interrupt(project))
       return await run(project, context, services, afterwards, operation)
     })
   } finally {
@@ -85,7 +86,7 @@ async function run<T>(
   afterwards: ChangeRun['afterwards'],
   operation: (run: ChangeRun) => Promise<T>,
 ): Promise<T> {
-  const { agents, projects, writes } = services
+  const { agents, previews, projects, writes } = services
   const changed = new Set<string>()
   let isAnnounced = false
   let wasInterrupted = false
@@ -105,7 +106,8 @@ async function run<T>(
   )
   try {
     const track = (paths: string[]) => paths.forEach((path) => changed.add(path))
-    const result = await operation({ project, track, afterwards })
+    const interrupt = async () => afterwards(await previews.interrupt(project))
+    const result = await operation({ project, interrupt, track, afterwards })
     // An old snapshot brings back the old data folder. Legacy: before beta.5.5.
     if (changed.size > 0) await migrateProjectLayout(project.workspacePath)
     if (changed.size > 0 || context.kind === 'restore' || context.kind === 'recovery') await announce()

@@ -1,4 +1,5 @@
 import { lstat } from 'node:fs/promises'
+import { nodeOnBoard } from '#shared/history/api.ts'
 import { parents } from '../../core/files/slash-path.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
 import {
@@ -137,7 +138,10 @@ async function refusal({ snapshot }: Operation, unfinished: string): Promise<Che
 }
 
 export interface UndoOptions {
-  /** Without it, any conflict refuses the undo. "keep" leaves conflicts as they are. */
+  /**
+   * Without it, any conflict refuses the undo. "keep" leaves conflicts as they are. To overwrite names paths, or with
+   * `nodeOnBoard` single nodes.
+   */
   conflicts?: 'keep' | { overwrite: string[] }
   /** Brings back what an undo took back: for each path, the snapshot it was undone from. */
   reapply?: Record<string, string>
@@ -147,6 +151,8 @@ export interface UndoOptions {
   left?: Record<string, string>
   /** When the range began, in milliseconds. With it, a file that the range moved into history's reach is a conflict. */
   began?: number
+  /** Called once before anything is changed, to end what else writes to the workspace. */
+  quiet?: () => Promise<void>
 }
 
 export interface UndoResult extends RestoreResult {
@@ -169,10 +175,27 @@ export async function undoRange(
   options: UndoOptions = {},
   complete?: CompleteUndo,
 ): Promise<UndoResult> {
-  return await besideWriters((busy) => tryUndo(operation, range, { ...options, busy }, complete))
+  const { store, tools, snapshot } = operation
+  let isQuiet = !options.quiet
+  return await besideWriters(async (busy) => {
+    const decide = () => decideUndo(operation, range, { ...options, busy })
+    let decided = await decide()
+    if (!isQuiet && decided.changes.length > 0) {
+      await options.quiet?.()
+      isQuiet = true
+      decided = await decide() // from the files as they were left
+    }
+
+    const { current, changes, result } = decided
+    const finish = async () => complete?.(result, async () => (await snapshot()).commit)
+    if (changes.length === 0) await finish()
+    else await applyChanges(store, current, { changes, busy, isWhole: false, complete: finish }, tools)
+    return result
+  })
 }
 
-async function tryUndo(
+/** What an undo changes. Throws when the person must be asked first. */
+async function decideUndo(
   operation: Operation,
   range: TurnRange,
   {
@@ -183,8 +206,7 @@ async function tryUndo(
     began = 0,
     busy,
   }: UndoOptions & { busy: Set<string> },
-  complete?: CompleteUndo,
-): Promise<UndoResult> {
+): Promise<{ current: Snapshot; changes: FileChange[]; result: UndoResult }> {
   const { store, tools } = operation
   const unfinished = await readUnfinished(store)
   if (unfinished !== undefined) throw await refusal(operation, unfinished)
@@ -212,7 +234,7 @@ async function tryUndo(
   const blocked = await blockedIn(chosen)
   const conflicts = sorted([...chosen.changedAgain, ...blocked])
   if (overwrite) {
-    const isLeaveGiven = blocked.length === 0 && conflicts.every((path) => overwrite.has(path))
+    const isLeaveGiven = blocked.length === 0 && conflicts.every((path) => isGiven(overwrite, path, chosen))
     if (!isLeaveGiven) throw new CheckpointConflictError(conflicts, blocked, chosen)
   } else if (conflicts.length > 0 && choice !== 'keep') {
     // Keeping conflicts blocks more paths than overwriting them would.
@@ -235,10 +257,12 @@ async function tryUndo(
     changed: sorted(pathsOf(changes)),
     conflicts: sorted([...conflicts, ...shown]),
   }
-  const finish = async () => complete?.(result, async () => (await operation.snapshot()).commit)
-  if (changes.length === 0) await finish()
-  else await applyChanges(store, current, { changes, busy, isWhole: false, complete: finish }, tools)
-  return result
+  return { current, changes, result }
+}
+
+function isGiven(overwrite: Set<string>, path: string, { nodes }: UndoPlan): boolean {
+  const isNodeGiven = (node: string) => overwrite.has(nodeOnBoard(path, node))
+  return overwrite.has(path) || (nodes.get(path)?.every(isNodeGiven) ?? false)
 }
 
 /** A reapply reverts the undo, so a file that changed since the undo is a conflict. */
