@@ -24,6 +24,8 @@ interface ErrorDetails {
   conflicts?: string[]
   /** The conflicts that nothing could bring back. */
   onlyCopies?: string[]
+  /** By the path of a board among the conflicts, the nodes that they are, where it isn't the whole board. */
+  nodes?: Record<string, string[]>
   /** Some of the conflicts can't be overwritten. */
   blocked?: true
   /** The plugin panel that the person must open first. */
@@ -36,16 +38,18 @@ export class ApiError extends Error {
   readonly code?: string
   readonly conflicts?: string[]
   readonly onlyCopies?: string[]
+  readonly nodes?: Record<string, string[]>
   readonly blocked?: true
   readonly panel?: string
 
   constructor(message: string, status: number, details: ErrorDetails = {}) {
     super(message)
-    const { code, conflicts, onlyCopies, blocked, panel } = details
+    const { code, conflicts, onlyCopies, nodes, blocked, panel } = details
     this.status = status
     this.code = code
     this.conflicts = conflicts
     this.onlyCopies = onlyCopies
+    this.nodes = nodes
     this.blocked = blocked
     this.panel = panel
   }
@@ -76,6 +80,7 @@ export function apiErrorFromResponse(status: number, body: unknown): ApiError {
     code: reply.code as string | undefined,
     conflicts: textsOf(reply.conflicts),
     onlyCopies: textsOf(reply.onlyCopies),
+    nodes: reply.nodes as Record<string, string[]> | undefined,
     blocked: reply.blocked === true || undefined,
     panel: isText(panel) ? panel : undefined,
   })

@@ -58,10 +58,6 @@ export const UndoRequest = Type.Object({
 })
 export type UndoRequest = Type.Static<typeof UndoRequest>
 
-export function nodeOnBoard(boardPath: string, nodeId: string): string {
-  return `${boardPath}#${nodeId}`
-}
-
 export interface UndoResult {
   changed: string[]
   /** Files that were left because they had changed since. */

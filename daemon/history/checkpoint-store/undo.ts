@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises'
-import { nodeOnBoard } from '#shared/history/api.ts'
+import { nodeOnBoard } from '#shared/history/node-on-board.ts'
 import { parents } from '../../core/files/slash-path.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
 import {

@@ -26,6 +26,7 @@ import type {
   TextModels,
   TextReferences,
 } from '../model/node-views.ts'
+import { untitledNodes } from '../nodes/untitled-nodes.ts'
 import { toBoardNode } from '../rules/board-form.ts'
 import { pluginDefinitionOf, readingsOf, REFERENCE_IMAGE_TYPES } from '../rules/connections.ts'
 import {
@@ -287,20 +288,6 @@ export function textReferences(
     onRemoveReference: (index) => change({ references: references.toSpliced(index, 1) }),
   }
 }
-
-/** In the person's language; the agent gets them in English. */
-const untitledNodes = () => ({
-  document: t('canvasDocs.untitled'),
-  table: t('assetCanvas.node.table'),
-  asset: t('assetCanvas.node.asset'),
-  file: t('assetCanvas.node.file'),
-  text: t('assetCanvas.node.text'),
-  audio: t('assetCanvas.node.audio'),
-  image: t('assetCanvas.node.image'),
-  video: t('assetCanvas.node.video'),
-  'model-3d': t('assetCanvas.node.model'),
-  'animate-3d': t('assetCanvas.node.animation'),
-})
 
 export function nodeTitle(
   id: string,

@@ -14,7 +14,7 @@ interface ConflictPanelProps {
 
 /** Asks what happens to files that were changed since, or that an undo would lose. */
 export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }: ConflictPanelProps) {
-  const { direction, paths, blocked, titles, renewed } = conflict
+  const { direction, paths, expected, blocked, titles, renewed } = conflict
   const onlyCopies = blocked ? [] : conflict.onlyCopies
   const changed = paths.filter((path) => !onlyCopies.includes(path))
   const isReapply = direction === 'reapply'
@@ -42,7 +42,7 @@ export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }:
             <Button size="sm" variant="primary" disabled={disabled} onClick={() => apply('keep')}>
               {t('checkpoints.keep')}
             </Button>
-            <Button size="sm" disabled={disabled} onClick={() => apply('overwrite', paths)}>
+            <Button size="sm" disabled={disabled} onClick={() => apply('overwrite', expected)}>
               {t(changed.length === 0 ? 'common.delete' : 'checkpoints.overwrite')}
             </Button>
           </>

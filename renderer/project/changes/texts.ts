@@ -34,6 +34,8 @@ addTexts({
     loadingFile: ['Loading file…', '正在加载文件…'],
     noChanges: ['No files changed.', '没有文件更改。'],
     noLineCounts: ['No line counts', '没有行数统计'],
+    nodeSeparator: [', ', '、'],
+    nodesOfBoard: ['{{board}}: {{nodes}}', '{{board}}：{{nodes}}'],
     nonePutBack: ['No files needed to be put back.', '没有需要恢复的文件。'],
     onlyCopies: [
       'These files were moved here from a place without file history, so undoing can’t move them back:',

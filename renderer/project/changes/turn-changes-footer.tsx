@@ -188,13 +188,15 @@ function withOutcome(
     case 'failed':
       return { ...view, error: outcome.message }
     case 'conflicts': {
-      const { conflicts, onlyCopies, blocked, titles } = outcome
-      const renewed = choice === 'overwrite' && !blocked
-      return { ...view, conflict: { direction, paths: conflicts, onlyCopies, blocked, titles, renewed } }
+      const { status: _status, conflicts: paths, ...conflict } = outcome
+      const renewed = choice === 'overwrite' && !conflict.blocked
+      return { ...view, conflict: { direction, paths, ...conflict, renewed } }
     }
     case 'done': {
       const { changed, conflicts, undone, kept } = outcome
-      const result = { changed: changed.length, kept, left: conflicts.length, direction, undone }
+      // Of a board that was kept in part, the rest was put back.
+      const left = conflicts.filter((path) => !changed.includes(path)).length
+      const result = { changed: changed.length, kept, left, direction, undone }
       return { ...view, conflict: undefined, list: undefined, result }
     }
   }

@@ -17,10 +17,12 @@ export interface FileRowState {
 export interface Conflict {
   direction: Direction
   paths: string[]
+  /** What the person agrees to by overwriting them. */
+  expected: string[]
   /** Those of `paths` that the turn moved here from where they have no history. */
   onlyCopies: string[]
   blocked: boolean
-  /** The names of canvas files, by path. */
+  /** The names of canvas files, by path, with the nodes in question. */
   titles: Map<string, string>
   /** The files changed again after the person chose. */
   renewed: boolean

@@ -1,5 +1,8 @@
-import type { UndoResult, FileSide, CheckpointChange } from '#shared/history/api.ts'
-import { getCanvasWorkspace } from '../../canvas/client/canvas-requests.ts'
+import { canvasNodeTitle } from '#shared/canvas/canvas-assets.ts'
+import type { CheckpointChange, FileSide, UndoResult } from '#shared/history/api.ts'
+import { nodeOnBoard } from '#shared/history/node-on-board.ts'
+import { getBoard, getCanvasWorkspace } from '../../canvas/client/canvas-requests.ts'
+import { untitledNodes } from '../../canvas/nodes/untitled-nodes.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
 import {
   getCheckpointChanges,
@@ -7,6 +10,8 @@ import {
   reapplyCheckpoint,
   undoCheckpoint,
 } from '../../client/requests/checkpoints.ts'
+import { t } from '../../i18n/translate.ts'
+import '../changes/texts.ts'
 import { type ProjectWindow } from '../window/project-window.ts'
 import { areChangesDisabled } from '../window/window-values.ts'
 
@@ -18,6 +23,8 @@ export type ChangeOutcome =
   | {
       status: 'conflicts'
       conflicts: string[]
+      /** What to name to overwrite them. */
+      expected: string[]
       onlyCopies: string[]
       blocked: boolean
       titles: Map<string, string>
@@ -59,9 +66,12 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
         return { status: 'done', ...result }
       } catch (error) {
         if (error instanceof ApiError && error.status === 409 && error.conflicts) {
-          const { conflicts, onlyCopies = [], blocked = false } = error
-          const titles = await canvasTitles(projectId, conflicts)
-          return { status: 'conflicts', conflicts, onlyCopies, blocked, titles }
+          const { conflicts, onlyCopies = [], nodes = {}, blocked = false } = error
+          const expected = conflicts.flatMap(
+            (path) => nodes[path]?.map((node) => nodeOnBoard(path, node)) ?? path,
+          )
+          const titles = await canvasTitles(projectId, conflicts, nodes)
+          return { status: 'conflicts', conflicts, expected, onlyCopies, blocked, titles }
         }
         const wasInterrupted = error instanceof ApiError && INTERRUPTED_CODES.includes(error.code ?? '')
         if (wasInterrupted) projectWindow.set({ unfinishedRestore: true })
@@ -73,13 +83,32 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
   }
 }
 
-/** What the person calls the canvas files among these, whose names are ids. */
-async function canvasTitles(projectId: string, paths: string[]): Promise<Map<string, string>> {
+/** What the person calls the canvas files among these, whose names are ids, and the `nodes` on them. */
+async function canvasTitles(
+  projectId: string,
+  paths: string[],
+  nodes: Record<string, string[]>,
+): Promise<Map<string, string>> {
   if (!paths.some((path) => path.startsWith('canvas/'))) return new Map()
   const canvas = await getCanvasWorkspace(projectId).catch(() => undefined) // the paths tell enough
   if (!canvas) return new Map()
+  const boardTitle = async ({ id, name }: { id: string; name: string }) => {
+    const changed = nodes[`canvas/boards/${id}.json`]
+    const detail = changed && (await getBoard(projectId, id).catch(() => undefined))
+    if (!detail) return name
+    const titles = detail.board.nodes
+      .filter((node) => changed.includes(node.id))
+      .map((node) => canvasNodeTitle(node, { ...canvas, untitled: untitledNodes() }))
+    return t('checkpoints.nodesOfBoard', {
+      board: name,
+      nodes: [...new Set(titles)].join(t('checkpoints.nodeSeparator')),
+    })
+  }
+  const boards = canvas.boards.map(
+    async (board) => [`canvas/boards/${board.id}.json`, await boardTitle(board)] as const,
+  )
   return new Map([
-    ...canvas.boards.map(({ id, name }) => [`canvas/boards/${id}.json`, name] as const),
+    ...(await Promise.all(boards)),
     ...canvas.documents.map(({ id, title }) => [`canvas/documents/${id}.md`, title] as const),
     ...canvas.tables.map(({ id, title }) => [`canvas/tables/${id}.json`, title] as const),
   ])

@@ -58,6 +58,31 @@ test('the person, the agent and an outside editor write at the same time, and al
   await expect.poll(() => drafts(page)).toEqual([])
 })
 
+test("undoing the agent's turn leaves the person's work, and asks about the node that both wrote in", async () => {
+  const { page, nodeOf, savedNodes, askAgent } = await openCanvasWindow(app, {
+    nodes: [note('mine', 'The fox'), note('theirs', 'The owl', 400)],
+  })
+  const added = ['both', 'new'].map((id, at) => ({
+    op: 'add',
+    type: 'text',
+    id,
+    position: { x: 400 * at, y: 400 },
+  }))
+  await askAgent({ op: 'update', id: 'theirs', data: { text: 'The owl sleeps' } }, ...added)
+  await page.locator('.turn').getByText('Edited.').waitFor()
+  await (await startTyping(nodeOf('mine'))).pressSequentially(' jumps')
+  await (await startTyping(nodeOf('both'))).pressSequentially('Both')
+
+  await page.getByRole('button', { name: 'Undo', exact: true }).click()
+  const panel = page.getByRole('group', { name: 'Undo changes' })
+  await panel.getByText('Main: Both').waitFor()
+  await panel.getByRole('button', { name: 'Keep them' }).click()
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox jumps', 'The owl', 'Both'])
+  await page.getByRole('button', { name: 'Undo the rest' }).click()
+  await panel.getByRole('button', { name: 'Overwrite' }).click()
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox jumps', 'The owl'])
+})
+
 test('a field that has the focus shows an outside change, so that the next key keeps it', async () => {
   const { page, nodeOf, savedNodes, writeBoard } = await openCanvasWindow(app, {
     nodes: [note('mine', 'The fox')],
