@@ -460,6 +460,19 @@ describe('undoing a turn', () => {
     expect(await workspace()).toMatchObject({ 'config.js': 'mine', 'backup/deep/one': '1' })
   })
 
+  test('keeps the rules of the turn that hide something which stays', async () => {
+    await write({ '.gitignore': 'logs\n' })
+    before = await checkpoints.snapshotForTurn(project)
+    await write({ '.env': 'key', 'deep/cache/x': '', '.gitignore': 'logs\n.env\nunused\ncache/\n' })
+    after = await checkpoints.snapshot(project)
+    const rules = 'logs\n.env\ncache/\n'
+    await checkpoints.undo(project, { before, after })
+    expect(await workspace()).toMatchObject({ '.env': 'key', '.gitignore': rules })
+    await checkpoints.restore(project, after)
+    await checkpoints.restore(project, before)
+    expect(await workspace()).toMatchObject({ '.env': 'key', '.gitignore': rules })
+  })
+
   test('takes back what git tracks, wherever it lies', async () => {
     const tracked = { 'build/config.js': '1', 'private/deep/key': '1', 'private/gone': '1' }
     await write({ '.gitignore': 'private', ...tracked, 'build/bundle.js': '1', 'private/other': '1' })

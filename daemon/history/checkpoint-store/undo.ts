@@ -19,6 +19,7 @@ import {
   storedFile,
   type StoredSnapshot,
 } from './compare.ts'
+import { keepRulesInUse } from './ignore-rules.ts'
 import { all } from './limiter.ts'
 import { UNREADABLE } from './record-files.ts'
 import { fileAt, folderAt } from './recorded-folder.ts'
@@ -119,7 +120,8 @@ async function tryRestore(
   const [target] = (await readSnapshots(store, commit)) as [StoredSnapshot]
   const current = await snapshot()
   const { changes: differences, omitted } = await compare(store, [current, target], tools)
-  const changes = differences.filter(({ path, untold }) => !untold || isGone(current, path))
+  const told = differences.filter(({ path, untold }) => !untold || isGone(current, path))
+  const changes = await keepRulesInUse(operation, current, told)
   // What the target holds at a place that cannot be read now.
   const unreadable = omitted.filter(({ path, to }) => to && !within(path, unread([target])))
   const blocked = sorted([
@@ -242,7 +244,7 @@ async function decideUndo(
     throw new CheckpointConflictError(conflicts, unavoidable, chosen)
   }
 
-  const { changes, left: shown } = await undoCanvas({
+  const { changes: undone, left: shown } = await undoCanvas({
     store,
     tools,
     current,
@@ -251,6 +253,7 @@ async function decideUndo(
     changes: [...chosen.changes.values()].filter(({ path }) => !blocked.includes(path)),
     kept: overwrite ? [] : conflicts.filter((path) => !chosen.merged.has(path)),
   })
+  const changes = await keepRulesInUse(operation, current, undone)
   const result = {
     previous: current.commit,
     source: await withEarlier(operation, current, { changes, merged: chosen.merged, earlier, left }),

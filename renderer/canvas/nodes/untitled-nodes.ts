@@ -1,4 +1,5 @@
 import { t } from '../../i18n/translate.ts'
+import '../documents/texts.ts'
 import './texts.ts'
 
 /** In the person's language; the agent gets them in English. */
