@@ -11,10 +11,9 @@ interface FileDropOptions {
   onError: (error: unknown) => void
 }
 
-/** Takes dropped files, and returns whether some are being dragged over the place for them. */
+/** Takes files from outside the window, and returns whether some are being dragged over the place for them. */
 export function useFileDrop({ box, area, onFiles, onError }: FileDropOptions): boolean {
-  // Counts dragenter minus dragleave, since every child element fires both.
-  const [entered, setEntered] = useState(0)
+  const [isOver, setOver] = useState(false)
   const take = useEffectEvent((data: DataTransfer) => {
     readDroppedEntries(data)
       .then((files) => files.length > 0 && onFiles?.(files))
@@ -25,34 +24,42 @@ export function useFileDrop({ box, area, onFiles, onError }: FileDropOptions): b
   useEffect(() => {
     if (!isTaking) return
     const ending = new AbortController()
-    const on = (
-      type: 'dragenter' | 'dragover' | 'dragleave' | 'drop',
-      handle: (data: DataTransfer) => void,
-    ) =>
+    const { signal } = ending
+    // A picture of the page counts as a file too, and moving it by accident is no wish to attach it.
+    let isOwnDrag = false
+    window.addEventListener('dragstart', () => (isOwnDrag = true), { capture: true, signal })
+    // Not "dragend", which an element that is gone by then doesn't send. Pointers rest during a drag.
+    window.addEventListener('pointermove', () => (isOwnDrag = false), { capture: true, signal })
+
+    const isPlace = (node: EventTarget) =>
+      node === box.current || (area !== undefined && node instanceof Element && node.matches(area))
+    const on = (type: 'dragenter' | 'dragover' | 'drop', handle: (data: DataTransfer) => void) =>
       window.addEventListener(
         type,
         (event) => {
-          const isPlace = (node: EventTarget) =>
-            node === box.current || (area !== undefined && node instanceof Element && node.matches(area))
-          if (!event.dataTransfer || !hasDraggedFiles(event.dataTransfer)) return
-          if (!event.composedPath().some(isPlace)) return
+          const { dataTransfer } = event
+          const isTaken =
+            dataTransfer !== null &&
+            !isOwnDrag &&
+            hasDraggedFiles(dataTransfer) &&
+            event.composedPath().some(isPlace)
+          setOver(isTaken && type !== 'drop')
+          if (!isTaken) return
           event.preventDefault()
           event.stopPropagation() // keep it from the editor
-          handle(event.dataTransfer)
+          handle(dataTransfer)
         },
-        { capture: true, signal: ending.signal },
+        { capture: true, signal },
       )
-    on('dragenter', () => setEntered((count) => count + 1))
+    on('dragenter', () => {})
     on('dragover', (data) => (data.dropEffect = 'copy'))
-    on('dragleave', () => setEntered((count) => Math.max(count - 1, 0)))
-    on('drop', (data) => {
-      setEntered(0)
-      take(data)
-    })
+    on('drop', take)
+    const leave = ({ relatedTarget }: DragEvent) => relatedTarget === null && setOver(false)
+    window.addEventListener('dragleave', leave, { capture: true, signal })
     return () => {
       ending.abort()
-      setEntered(0)
+      setOver(false)
     }
   }, [area, box, isTaking])
-  return entered > 0
+  return isOver
 }
