@@ -57,7 +57,8 @@ export function readLine(reading: Reading, head: string, line: string | undefine
   const time = timestamp === undefined ? usage?.time : Date.parse(timestamp)
   if (time === undefined || !Number.isFinite(time)) return
 
-  const isMessage = head.startsWith('{"type":"message"')
+  // The agent's changed instructions are written only once the next message comes.
+  const isMessage = head.startsWith('{"type":"message"') && !head.includes('"message":{"role":"system"')
   if (isMessage && head.includes('"message":{"role":"user"')) {
     const closed = closedTurn(reading.openTurn)
     if (closed) reading.records.push(closed)

@@ -75,6 +75,7 @@ test('tokens and working time add up; long pauses count as 15 minutes', async ()
       assistant(20),
       { type: 'custom', customType: 'x', timestamp: iso(22) },
       assistant(25),
+      { type: 'message', id: 's1', timestamp: iso(30), message: { role: 'system', content: '' } },
       user(30, 'u2'),
     ),
   )
