@@ -48,7 +48,7 @@ test('a turn reads back as it was shown', () => {
       'toolUse',
     ),
     result('Written', { details: { exitCode: 0 } }),
-    assistant([text('<thinking>x</thinking>Done')]),
+    assistant([text('<thinking>x</thinking>Done')], 'stop', { timestamp: 5100 }), // when it began
     custom('turn-end', {
       checkpoint: 'e2',
       commit: COMMIT,

@@ -67,6 +67,8 @@ interface ReadOptions {
   clearedBefore?: number
   /** Tool items carry their whole output. */
   includeFullToolOutput?: boolean
+  /** An answer has its message's own timestamp, which is when it began, instead of when it was complete. */
+  answersFromStart?: boolean
 }
 
 /** A branch of a session file as the items that the conversation showed while it ran. */
@@ -77,7 +79,7 @@ export function conversationItems(entries: readonly SessionEntry[], options: Rea
 }
 
 /** When a message was sent, else when it was stored. */
-export function messageTime(entry: SessionMessageEntry): number | undefined {
+function messageTime(entry: SessionMessageEntry): number | undefined {
   const { timestamp } = entry.message
   return Number.isFinite(timestamp) ? timestamp : entryTime(entry)
 }
@@ -157,7 +159,8 @@ class BranchReader {
 
   #readMessage(entry: SessionMessageEntry) {
     const { message } = entry
-    const time = messageTime(entry)
+    const isComplete = message.role === 'assistant' && !this.#options.answersFromStart
+    const time = isComplete ? entryTime(entry) : messageTime(entry)
     if (time !== undefined) this.#lastMessageTime = time
     if (message.role === 'user') this.#readUserMessage(entry.id, message, time)
     if (message.role === 'assistant') this.#readAssistantMessage(entry.id, message, time)

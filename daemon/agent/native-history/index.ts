@@ -49,7 +49,7 @@ export async function nativeHistory(
         },
         handoff: (budget, included) => {
           const { entries, includeOriginalRequest } = source()
-          const items = conversationItems(entries, { markInterrupted: false })
+          const items = conversationItems(entries, { markInterrupted: false, answersFromStart: true })
           return codingAgentHandoff(items, { includeOriginalRequest, budget, included })
         },
         reuse: {
@@ -75,7 +75,11 @@ function earlierItems(file: SessionFile) {
   const entries = uneditedEntries(file.getBranch())
   const current = entries.findLastIndex(isUserEntry)
   const earlier = current === -1 ? entries : entries.slice(0, current)
-  return conversationItems(earlier, { markInterrupted: false, includeFullToolOutput: true })
+  return conversationItems(earlier, {
+    markInterrupted: false,
+    includeFullToolOutput: true,
+    answersFromStart: true,
+  })
 }
 
 /** The branch up to the first request after the coding agent's last message. */

@@ -104,6 +104,7 @@ describe('the overview', () => {
       toolUse('generate_image', {}, { isError: true }),
       reply('Done'),
     ).getBranch(),
+    { answersFromStart: true },
   )
   const paragraphs = (options: object) =>
     codingAgentHandoff(items, { includeOriginalRequest: false, ...options })
