@@ -129,6 +129,7 @@ test.each<[string, ShownTurn, boolean]>([
   ['answered', turn('completed', item('userMessage'), answer()), false],
   ['worked', turn('completed', item('userMessage'), read()), false],
   ['was stopped', turn('cancelled', item('userMessage')), false],
+  ['has yet to be read', { ...turn('completed', item('userMessage')), steering: true }, false],
 ])('a turn that %s says whether it has no answer', (_what, shown, expected) => {
-  expect(hasNoAnswer(turnDisplay(shown))).toBe(expected)
+  expect(hasNoAnswer(shown, turnDisplay(shown))).toBe(expected)
 })

@@ -34,9 +34,12 @@ export interface TurnDisplay {
   durationMs: number
 }
 
-/** A turn that ended well but has nothing to show, as weak models leave it. */
-export function hasNoAnswer({ status, work, messages, finalMessages }: TurnDisplay): boolean {
-  return status === 'completed' && work.length + messages.length + finalMessages.length === 0
+/** A turn that ended well but has nothing to show, as weak models leave it. A steering message has yet to be read. */
+export function hasNoAnswer(
+  { steering }: ShownTurn,
+  { status, work, messages, finalMessages }: TurnDisplay,
+): boolean {
+  return !steering && status === 'completed' && work.length + messages.length + finalMessages.length === 0
 }
 
 /** From this age on, text that is being written counts as paused. */

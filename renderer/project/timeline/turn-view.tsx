@@ -111,7 +111,7 @@ function TurnBody({
       {messages.map((item) => (
         <MessageItem key={item.id} item={item} />
       ))}
-      {hasNoAnswer(display) && <p className="turn-without-answer">{t('timeline.noAnswer')}</p>}
+      {hasNoAnswer(turn, display) && <p className="turn-without-answer">{t('timeline.noAnswer')}</p>}
       {finalMessages.length > 0 ? (
         <AssistantResponse
           items={finalMessages}
