@@ -95,7 +95,7 @@ function SuggestionList({
               className={classes('composer-context-menu-item', at === selected && 'is-active')}
               aria-selected={at === selected}
               tabIndex={-1}
-              title={[item.label, item.description, item.source].filter(Boolean).join(' · ')}
+              title={item.source}
               onPointerMove={() => at !== selected && onSelect(at)}
               onClick={() => onUse(item)}
             >
