@@ -28,6 +28,10 @@ test.each([
   { message: 'No API key for provider', code: 'model_not_configured' },
   { message: 'The selected model old/large is not available', code: 'model_unavailable' },
   { message: 'Local CLI check failed: no such file', code: 'runtime_probe_failed' },
+  {
+    message: 'Claude Code is not installed. Install it, then check again in Settings → Agents.',
+    code: 'runtime_probe_failed',
+  },
   { message: 'fetch failed', code: 'network_error' },
   { message: 'ENOSPC: no space left on device, write', code: 'disk_full' },
   { message: 'Something else', code: undefined },

@@ -37,7 +37,9 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   [
     'runtime_probe_failed',
     ({ codes, message }) =>
-      codes.includes('AGENT_RUNTIME_PROBE_FAILED') || message.startsWith('Local CLI check failed: '),
+      codes.includes('AGENT_RUNTIME_PROBE_FAILED') ||
+      message.startsWith('Local CLI check failed: ') ||
+      /^.{1,80} is not installed\. Install it, then check again in Settings/.test(message),
   ],
   ['sign_in_expired', ({ message }) => isSignInEnded(message)],
   ['message_too_long', ({ codes }) => codes.includes('MESSAGE_TOO_LONG')],
