@@ -1,7 +1,9 @@
 import { memo, type ReactNode } from 'react'
+import { findAgentModel } from '#shared/agent/agent-models.ts'
 import type {
   AgentMessageItem,
   ContextCompactionItem,
+  ModelChangeItem,
   PromptImage,
   ThreadItem,
   UserInputRequestItem,
@@ -12,6 +14,7 @@ import { ChatIcon, CodeIcon, GalleryIcon, SaveIcon } from '../../ui/icons/icon-s
 import { classes } from '../../ui/kit/classes.ts'
 import { MarkdownContent } from '../../ui/markdown/markdown-content.tsx'
 import { ImageGallery } from '../../widgets/media/images/image-gallery.tsx'
+import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import { approvalOutcomeText } from '../cards/approval-texts.ts'
 import { useTimelineScope } from '../timeline/timeline-context.ts'
 import { useTextOnlyModel } from '../timeline/unseen-images.tsx'
@@ -44,9 +47,7 @@ export const MessageItem = memo(function MessageItem({
     case 'userInputRequest':
       return <QuestionOutcome item={item} />
     case 'modelChange':
-      return (
-        <p className="timeline-event">{t('timeline.switchedTo', { model: item.name ?? item.model.id })}</p>
-      )
+      return <ModelChange item={item} />
     case 'imageRead':
       return <ImageRead count={item.count} images={images} />
     case 'approvalRequest': {
@@ -72,6 +73,13 @@ export const MessageItem = memo(function MessageItem({
       return null
   }
 })
+
+/** A stored conversation knows only the model's id. */
+function ModelChange({ item: { model, name } }: { item: ModelChangeItem }) {
+  const { models, hiddenModels = [] } = useModelCatalog({ enabled: name === undefined, agentRuntimes: true })
+  const shown = name ?? findAgentModel([...models, ...hiddenModels], model)?.name ?? model.id
+  return <p className="timeline-event">{t('timeline.switchedTo', { model: shown })}</p>
+}
 
 function AgentMessage({
   item: { text, status, error, isCut },
