@@ -33,15 +33,19 @@ export function GamesPage({ onNavigate, onBrivalto }: GamesPageProps) {
   const community = useCommunity()
   const { games, failure, reload } = useGameList(community)
   const [filters, setFilters] = useState(rememberedCommunityFilters)
+  const heading = useRef<HTMLHeadingElement>(null)
   const changeFilters = (next: CommunityFilters) => {
     rememberCommunityFilters(next)
     setFilters(next)
+    heading.current!.closest('main')!.scrollTop = 0 // the best matches come first
   }
   const shown = filterCommunityGames(games ?? [], filters)
   const hasNoGames = games?.length === 0
   return (
     <CommunityPageFrame scrollKey="games" onNavigate={onNavigate}>
-      <h1 className="visually-hidden">{t('community.title')}</h1>
+      <h1 ref={heading} className="visually-hidden">
+        {t('community.title')}
+      </h1>
       {!isWithoutCommunity(failure) && (
         <div className="community-sticky-head">
           <CommunityFilterBar value={filters} onChange={changeFilters} count={games && shown.length}>

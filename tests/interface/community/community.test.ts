@@ -108,6 +108,8 @@ test('the list is filtered and paged, comes back as it was left, and shares its 
   await button(page, 'All games').click()
   await page.getByRole('button', { name: 'Most viewed', pressed: true }).waitFor()
   expect(await scrollTop()).toBe(leftAt)
+  await button(page, 'Latest').click()
+  expect(await scrollTop()).toBe(0)
 
   await page.getByRole('link', { name: 'Profile of Bo' }).first().click()
   await page.getByText('60 published games · 1,770 views · 241 likes').waitFor()
