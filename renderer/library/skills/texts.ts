@@ -42,7 +42,7 @@ addTexts({
     call: ['Call it with', '调用方式'],
     source: ['Source', '来源'],
     sourceFolder: ['Folder “{{name}}”', '文件夹“{{name}}”'],
-    sourceMarket: ['Skills market', '技能市场'],
+    sourceMarket: ['Brivalto', 'Brivalto'],
     sourceZip: ['ZIP file', 'ZIP 文件'],
     sourceZipNamed: ['ZIP file “{{name}}”', 'ZIP 文件“{{name}}”'],
     installed: ['Added', '添加时间'],
