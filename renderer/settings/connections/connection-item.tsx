@@ -72,7 +72,7 @@ function connectionSummary({ transport, status, toolCount = 0 }: Connection) {
     disabled: t('common.disabled'),
     'needs-auth': t('pluginControls.authorizationRequired'),
     failed: t('providers.status.failed'),
-    enabled: t('connections.ready'),
+    enabled: t('connections.untested'),
   }[status]
   return `${transport === 'http' ? 'HTTP' : t('pluginControls.localCommand')} · ${state}`
 }

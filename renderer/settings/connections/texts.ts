@@ -12,7 +12,7 @@ addTexts({
       '可以通过地址或命令添加服务器，也可以粘贴其他程序的配置。',
     ],
     manage: ['Manage', '管理'],
-    ready: ['Ready', '就绪'],
+    untested: ['Not connected yet', '尚未连接'],
     delete: ['Delete', '删除'],
     deleteTitle: ['Delete this connection?', '要删除此连接吗？'],
     confirmDelete: [
