@@ -1,7 +1,7 @@
 import { routePath } from '#shared/api.ts'
 import { t } from '../i18n/translate.ts'
 import { withRenewedToken } from './account-token.ts'
-import { ServiceUnavailableError, readApiError } from './api-error.ts'
+import { ApiError, ServiceUnavailableError, readApiError } from './api-error.ts'
 import { authHeaders, serviceUrl } from './service-connection.ts'
 import { assertWorkspaceVersion, getWorkspaceVersion, setWorkspaceVersion } from './workspace-versions.ts'
 import './texts.ts'
@@ -61,7 +61,8 @@ export async function waitForService(timeoutMs = 10_000): Promise<void> {
     try {
       await apiRequest(routePath('GET /health'))
       return
-    } catch {
+    } catch (error) {
+      if (error instanceof ApiError && error.status === 403) throw error // a tab of an earlier start
       await new Promise((resolve) => setTimeout(resolve, HEALTH_RETRY))
     }
   }

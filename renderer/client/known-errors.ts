@@ -37,6 +37,7 @@ const SYSTEM_ERRORS = {
 } as const
 
 const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, string> = {
+  address_outdated: '请打开 Brivalto 启动时显示的地址。',
   agent_busy: '请等 Agent 完成后再试。',
   agent_busy_building: '请等 Agent 完成后再构建。',
   agent_busy_exporting: '请等 Agent 完成后再导出。',

@@ -3,6 +3,7 @@
  * stays as it was thrown, for agents and logs.
  */
 export type KnownErrorCode =
+  | 'address_outdated'
   | 'agent_busy'
   | 'agent_busy_building'
   | 'agent_busy_exporting'

@@ -120,7 +120,8 @@ export async function startLastingWebHost(
 
 function refuse(response: ServerResponse) {
   response.writeHead(403, { 'content-type': 'application/json' })
-  response.end(JSON.stringify({ error: 'Open the address that Brivalto printed when it started.' }))
+  const error = 'Open the address that Brivalto printed when it started.'
+  response.end(JSON.stringify({ error, code: 'address_outdated' }))
 }
 
 function newKey() {
