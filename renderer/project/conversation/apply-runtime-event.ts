@@ -26,17 +26,9 @@ export function applyRuntimeEvent(state: ConversationState, event: RuntimeEvent)
 
 /** Comes at any time, and often. A notice stays: it may say what the work in the background has refused. */
 function isBackgroundNews({ type, data }: RuntimeEvent, isOurs: boolean) {
-  switch (type) {
-    case 'agent.nativeActivity.changed':
-      return isOurs
-    case 'plugin.commands.running':
-      return data.commands.length > 0
-    case 'plugin.command.progress':
-    case 'project.files.changed':
-      return true
-    default:
-      return false
-  }
+  if (type === 'agent.nativeActivity.changed') return isOurs
+  if (type === 'plugin.commands.running') return data.commands.length > 0
+  return /^(?:item|preview|project|plugin)\./.test(type)
 }
 
 const CONVERSATION_EVENTS = [

@@ -164,6 +164,8 @@ test('a notice goes with the next event, but not with news of background work', 
   expect(play([['plugin.commands.running', undefined, { commands: [command] }]], noted).notice).toBe(
     'Careful',
   )
+  const preview = { status: 'ready' }
+  expect(play([['preview.updated', undefined, { preview }]], noted).notice).toBe('Careful') // a file changed
   expect(play([['plugin.commands.running', undefined, { commands: [] }]], noted).notice).toBeUndefined()
   expect(play([['agent.completed', 't9', {}, 'other']], noted).notice).toBeUndefined()
 })
