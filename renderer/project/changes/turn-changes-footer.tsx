@@ -58,6 +58,13 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
     )
   }, [changes.undone, changes.kept, update])
 
+  // A refusal says that the undo must wait for a plugin's command.
+  const hasCommands = useWindowState(({ runningCommands }) => runningCommands.length > 0)
+  useEffect(() => {
+    if (hasCommands)
+      return () => update((current) => (current.error ? { ...current, error: undefined } : current))
+  }, [hasCommands, update])
+
   const toggle = () =>
     update((current) => ({
       ...current,
