@@ -3,12 +3,14 @@ import { conversationDisplayTitle } from '../../shell/sidebar/conversation-title
 import { ErrorBoundary } from '../../ui/behavior/error-boundary.tsx'
 import { DockLayout } from '../../ui/dock/dock-layout.tsx'
 import { DockMount } from '../../ui/dock/dock-mount.tsx'
+import { findPanelArea } from '../../ui/dock/panel-layout.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { EmptyState } from '../../ui/kit/messages.tsx'
 import { LoadingState } from '../../ui/kit/waiting.tsx'
 import { chatOnlyLayout } from '../../widgets/panel-layout/layout-presets.ts'
 import { ChatTimeline } from '../chat/chat-timeline.tsx'
 import { FloatingChat } from '../composer/floating-chat.tsx'
+import { RunningCommandList } from '../composer/waiting/running-command-list.tsx'
 import { useWindowState } from '../window/use-project-window.ts'
 import { isRunning, isWaitingForInput, pendingQuestion } from '../window/window-values.ts'
 import { describePanel } from './describe-panel.ts'
@@ -39,6 +41,7 @@ export function PanelDock({ layout, nodes, chatInput }: PanelDockProps) {
       content: <DockMount nodes={nodes.of(id)} />,
     }
   })
+  const chatArea = layout?.visible.has('chat') ? findPanelArea(layout.layout, 'chat') : 'center'
   const reset = layout && (() => layout.applyPreset('default'))
   return (
     <DockLayout
@@ -51,6 +54,7 @@ export function PanelDock({ layout, nodes, chatInput }: PanelDockProps) {
           <HiddenChat chatInput={chatInput} onExpand={() => layout.show('chat')} />
         ) : undefined
       }
+      maximizedFooter={(area) => area !== chatArea && <RunningCommandList />}
       empty={
         reset ? (
           <EmptyState

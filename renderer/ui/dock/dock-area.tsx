@@ -22,6 +22,7 @@ interface DockAreaViewProps {
   hidden: boolean
   resizable: boolean
   overlay: ReactNode
+  footer: ReactNode
   empty: ReactNode
   actions: DockActions
 }
@@ -34,6 +35,7 @@ export function DockAreaView({
   hidden,
   resizable,
   overlay,
+  footer,
   empty,
   actions,
 }: DockAreaViewProps) {
@@ -128,6 +130,7 @@ export function DockAreaView({
         {panels.length === 0 && empty}
         {overlay}
       </div>
+      {footer}
       {name !== 'center' && resizable && <DockResizer area={name} size={size} onResize={actions.resize} />}
     </section>
   )

@@ -27,6 +27,8 @@ interface DockLayoutProps {
   onReset?: () => void
   /** Floats over the center. */
   overlay?: ReactNode
+  /** Below the panel that fills the dock, which hides the other areas. */
+  maximizedFooter?: (area: DockAreaName) => ReactNode
   /** The center while it has no panel. */
   empty: ReactNode
 }
@@ -55,7 +57,15 @@ export interface DockActions {
   reset: (() => void) | undefined
 }
 
-export function DockLayout({ layout, panels, onChange, onReset, overlay, empty }: DockLayoutProps) {
+export function DockLayout({
+  layout,
+  panels,
+  onChange,
+  onReset,
+  overlay,
+  maximizedFooter,
+  empty,
+}: DockLayoutProps) {
   const dock = useRef<HTMLDivElement>(null)
   const width = useWidth(dock)
   const [dragged, setDragged] = useState<string>()
@@ -122,6 +132,7 @@ export function DockLayout({ layout, panels, onChange, onReset, overlay, empty }
           hidden={maximized !== undefined && maximized !== area.name}
           resizable={!stacked && !maximized}
           overlay={area.name === 'center' ? overlay : undefined}
+          footer={maximized === area.name && maximizedFooter?.(area.name)}
           empty={empty}
           actions={actions}
         />
