@@ -104,11 +104,11 @@ export class EventEffects {
       case 'conversations.changed':
         return this.#readConversations()
       case 'agent.completed':
+      case 'agent.cancelled':
+      case 'agent.error':
         projectWindow.raiseWorkspaceRevision()
         return this.#readConversations()
       case 'agent.started':
-      case 'agent.cancelled':
-      case 'agent.error':
         return this.#readConversations()
       default:
         return

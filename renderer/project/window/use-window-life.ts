@@ -76,6 +76,7 @@ export function useCapabilities(projectWindow: ProjectWindow) {
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const connected = useWindowState(isConnected)
   const pluginsRevision = useWindowState((state) => state.pluginsRevision)
+  const workspaceRevision = useWindowState((state) => state.workspaceRevision) // skills are files of the project
   const provider = useWindowState(({ conversation }) => conversation.settings.model?.provider)
   useEffect(() => {
     if (!conversationId || !connected) return projectWindow.set({ capabilities: NO_CAPABILITIES })
@@ -87,7 +88,7 @@ export function useCapabilities(projectWindow: ProjectWindow) {
     return () => {
       current = false
     }
-  }, [projectWindow, conversationId, connected, pluginsRevision, provider])
+  }, [projectWindow, conversationId, connected, pluginsRevision, workspaceRevision, provider])
 }
 
 /** Shows the prompt that the project was made with until the service has taken it. */
