@@ -23,6 +23,8 @@ const LATEST_TIME = 8_640_000_000_000_000
 
 export const NewConversation = Type.Object(
   {
+    /** For a window that shows the conversation before it is created. */
+    id: Type.Optional(Type.String({ format: 'uuid' })),
     model: Type.Optional(ModelRef),
     reasoningLevel: Type.Optional(Type.Enum([...AGENT_REASONING_LEVELS])),
     nativeReasoningLevel: Type.Optional(text(100)),

@@ -41,7 +41,7 @@ test('a message on a disk that fills up is refused or comes back, and with room 
 
   // Each round the disk is full a little later: while the message is kept, in the first write, in the answer.
   for (let free = 0; free < 16; free++) {
-    const { summary } = await conversations.create(project, { provider: 'test', id: 'scripted' })
+    const { summary } = await conversations.create(project, { model: { provider: 'test', id: 'scripted' } })
     const stored = async () => (await conversations.get(project, summary.id))!
     const shown = async () => {
       const view = await conversations.view(project, await stored())

@@ -164,13 +164,14 @@ test('a first message is sent without its window, and waits in the new project w
   await page.reload()
   /** The requests of this method never arrive. */
   const start = async (text: string, lost: 'GET' | 'POST') => {
+    const isLost = Promise.withResolvers<void>()
     await page.route('**/api/projects/*/conversations/**', (route) =>
-      route.request().method() === lost ? undefined : route.fallback(),
+      route.request().method() === lost ? isLost.resolve() : route.fallback(),
     )
     await page.getByRole('button', { name: 'Web game' }).first().click()
     await prompt.fill(text)
     await prompt.press('Enter')
-    await page.waitForURL(/conversations/)
+    await Promise.all([page.waitForURL(/conversations/), isLost.promise])
     await page.unroute('**/api/projects/*/conversations/**')
   }
   await start('Catch the stars', 'GET')

@@ -29,7 +29,7 @@ async function start(steps: ScriptedStep[], options: Partial<AgentManagerOptions
     session: { snapshotBeforeMessage: snapshot },
   })
   const { conversations, project, agents, published } = fixture
-  const conversation = await conversations.create(project, { provider: 'test', id: 'scripted' })
+  const conversation = await conversations.create(project, { model: { provider: 'test', id: 'scripted' } })
   return {
     ...fixture,
     conversation,
@@ -269,7 +269,7 @@ test('while files have checkpoints, one conversation of a project works at a tim
     { text: 'Three.' },
   ])
   const { agents, conversations, project } = turns
-  const other = await conversations.create(project, { provider: 'test', id: 'scripted' })
+  const other = await conversations.create(project, { model: { provider: 'test', id: 'scripted' } })
   const first = turns.send('First')
   expect(() => agents.prompt(project, other, { prompt: 'Me too' })).toThrow(
     'Wait for the other conversation in this project to finish',

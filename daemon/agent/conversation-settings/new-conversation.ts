@@ -56,7 +56,7 @@ async function createForOutsideAgent(
   { conversations, outsideAgents }: NewConversationServices,
   project: ProjectRecord,
   model: ModelRef,
-  { reasoningLevel, nativeReasoningLevel }: NewConversation,
+  { id, reasoningLevel, nativeReasoningLevel }: NewConversation,
 ): Promise<StoredConversation> {
   const offered = await outsideAgents.model(model)
   if (!offered) throw withCode('model_unavailable', new RequestError(400, 'Model is not available'))
@@ -66,7 +66,7 @@ async function createForOutsideAgent(
   const effort = nativeReasoningLevel ?? (isPreferred ? preferred.nativeReasoningLevel : undefined)
   if (effort && !offered.nativeReasoningLevels?.includes(effort)) throw new RequestError(400, NO_LEVEL)
 
-  const conversation = await conversations.create(project, model)
+  const conversation = await conversations.create(project, { id, model })
   if (isAccountRuntimeId(model.provider)) {
     const profileId = outsideAgents.defaultProfileId(model.provider) ?? 'system'
     await conversations.setAccountProfile(project, conversation, model.provider, profileId)
@@ -78,7 +78,7 @@ async function createForOutsideAgent(
 async function createForBuiltInAgent(
   { conversations, models, startingModels }: NewConversationServices,
   project: ProjectRecord,
-  { model: requested, reasoningLevel, nativeReasoningLevel }: NewConversation,
+  { id, model: requested, reasoningLevel, nativeReasoningLevel }: NewConversation,
 ): Promise<StoredConversation> {
   if (nativeReasoningLevel)
     throw new RequestError(400, 'Native reasoning is only available for coding agents')
@@ -90,5 +90,5 @@ async function createForBuiltInAgent(
     throw new RequestError(400, NO_LEVEL)
   // A model that was named keeps following the default level.
   const level = reasoningLevel ?? (model && !requested ? await models.reasoningLevel(model) : undefined)
-  return conversations.create(project, model && modelRef(model), level)
+  return conversations.create(project, { id, model: model && modelRef(model), reasoningLevel: level })
 }

@@ -40,7 +40,10 @@ function addAnswer(session: SessionManager, text: string, rest: object = {}) {
 
 test('a new conversation is listed before it has a file, and archiving it leaves nothing', async () => {
   const { project, conversations, sessions } = await conversationStore()
-  const { summary } = await conversations.create(project, { provider: 'test', id: 'scripted' }, 'high')
+  const { summary } = await conversations.create(project, {
+    model: { provider: 'test', id: 'scripted' },
+    reasoningLevel: 'high',
+  })
   expect(summary).toMatchObject({ title: 'New conversation', messageCount: 0 })
   expect(await conversations.list(project)).toEqual([summary])
   expect(await conversations.archive(project, summary.id)).toBe(true)
@@ -48,15 +51,30 @@ test('a new conversation is listed before it has a file, and archiving it leaves
   await expect(readdir(sessions)).rejects.toThrow('ENOENT')
 })
 
+test('a conversation that was named before its first message can be restored', async () => {
+  const { project, conversations } = await conversationStore()
+  const { summary } = await conversations.create(project, { id: 'aa0b7e1c-7d5e-4b53-9a41-5b1d0c3ad9f1' })
+  await conversations.rename(project, summary.id, 'Snow')
+  await conversations.archive(project, summary.id)
+  expect(await conversations.archived(project)).toMatchObject([{ id: summary.id, title: 'Snow' }])
+  await expect(conversations.create(project, { id: summary.id })).rejects.toThrow('already has')
+  expect(await conversations.unarchive(project, summary.id)).toMatchObject({ title: 'Snow', messageCount: 0 })
+})
+
 test('a conversation from before its provider was renamed goes on with it', async () => {
   const { project, conversations } = await conversationStore()
-  const stored = await conversations.create(project, { provider: 'azure-openai-responses', id: 'large' })
+  const stored = await conversations.create(project, {
+    model: { provider: 'azure-openai-responses', id: 'large' },
+  })
   expect(await conversations.model(project, stored)).toEqual({ provider: 'azure', id: 'large' })
 })
 
 test('the first message and what was chosen before it are in the file at once', async () => {
   const { project, conversations } = await conversationStore()
-  const stored = await conversations.create(project, { provider: 'test', id: 'scripted' }, 'high')
+  const stored = await conversations.create(project, {
+    model: { provider: 'test', id: 'scripted' },
+    reasoningLevel: 'high',
+  })
   conversations.setInitialTitle(project, stored.summary.id, '  Make\n it snow ')
   const session = await conversations.open(project, stored)
   session.appendMessage({ role: 'user', content: 'Make it snow', timestamp: 1 })
@@ -76,7 +94,7 @@ test('the first message and what was chosen before it are in the file at once', 
 
 test('a conversation that something is kept for is found after a restart, and goes on in its file', async () => {
   const { project, conversations, images } = await conversationStore()
-  const stored = await conversations.create(project, { provider: 'test', id: 'scripted' })
+  const stored = await conversations.create(project, { model: { provider: 'test', id: 'scripted' } })
   const session = await conversations.open(project, stored)
   for (let times = 0; times < 2; times++) conversations.store(project, stored.summary.id)
   const restarted = new ConversationManager(images, (_, id) => id)

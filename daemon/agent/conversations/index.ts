@@ -50,6 +50,13 @@ interface PendingConversation {
   titled: boolean
 }
 
+/** What a conversation begins with. Without an id the agent framework makes one. */
+interface FirstSettings {
+  id?: string
+  model?: ModelRef
+  reasoningLevel?: AgentReasoningLevel
+}
+
 class ConversationError extends Error {
   statusCode = 400
 }
@@ -100,11 +107,14 @@ export class ConversationManager {
 
   async create(
     project: ProjectRecord,
-    model?: ModelRef,
-    reasoningLevel?: AgentReasoningLevel,
+    { id: chosenId, model, reasoningLevel }: FirstSettings = {},
   ): Promise<StoredConversation> {
     const { SessionManager } = await import('@earendil-works/pi-coding-agent')
-    const session = withWholeWrites(SessionManager.create(project.workspacePath, sessionDirectory(project)))
+    if (chosenId && (await this.#exists(project, chosenId)))
+      throw new ConversationError('The project already has a conversation with this id')
+    const session = withWholeWrites(
+      SessionManager.create(project.workspacePath, sessionDirectory(project), { id: chosenId }),
+    )
     if (model) session.appendModelChange(model.provider, model.id)
     if (reasoningLevel) session.appendThinkingLevelChange(reasoningLevel)
     const sessionPath = session.getSessionFile()
@@ -177,6 +187,7 @@ export class ConversationManager {
   archive(project: ProjectRecord, id: string): Promise<boolean> {
     const key = conversationKey(project.id, id)
     return this.#files.run(key, async () => {
+      if (this.#pending.get(key)?.titled) this.store(project, id) // the person may want it back
       const stored = await this.get(project, id)
       if (!stored) return false
       if (!this.#pending.delete(key)) await moveSession(stored.sessionPath, archiveDirectory(project))
@@ -354,6 +365,11 @@ export class ConversationManager {
     pending.stored = { ...pending.stored, summary }
     pending.titled = true
     return summary
+  }
+
+  async #exists(project: ProjectRecord, id: string): Promise<boolean> {
+    const stored = (await this.get(project, id)) ?? (await this.#find(project, archiveDirectory(project), id))
+    return stored !== undefined || this.#pending.has(conversationKey(project.id, id))
   }
 
   /** The file whose name carries the id, as the framework names them; a renamed one is found by its header. */

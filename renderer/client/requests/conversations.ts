@@ -1,8 +1,12 @@
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import type { NewScheduledMessage, QuestionnaireAnswers, TurnRevision } from '#shared/agent/api.ts'
+import type {
+  NewConversation,
+  NewScheduledMessage,
+  QuestionnaireAnswers,
+  TurnRevision,
+} from '#shared/agent/api.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { TurnRequest } from '#shared/agent/turn-request.ts'
-import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { request, requestBytes } from '../request.ts'
@@ -14,10 +18,9 @@ export function listConversations(projectId: string) {
 
 export function createConversation(
   projectId: string,
-  model?: ModelRef,
-  reasoningLevel?: AgentReasoningLevel,
+  { id, model }: Pick<NewConversation, 'id' | 'model'> = {},
 ) {
-  const body = { model: model && toModelRef(model), reasoningLevel }
+  const body = { id, model: model && toModelRef(model) }
   return request('POST /projects/:projectId/conversations', { params: { projectId }, body })
 }
 

@@ -5,8 +5,10 @@ import { ErrorBoundary } from '../../ui/behavior/error-boundary.tsx'
 import { EmptyState } from '../../ui/kit/messages.tsx'
 import { Skeleton } from '../../ui/kit/waiting.tsx'
 import '../texts.ts'
+import { sendingText, useSendingMessages } from '../composer/waiting/sending-messages.ts'
 import type { WindowState } from '../window/project-window.ts'
 import { useWindowState } from '../window/use-project-window.ts'
+import { isRunning } from '../window/window-values.ts'
 import { ThinkingIndicator } from '../work/activity-text.tsx'
 import './chat.css'
 import { ChatTimeline } from './chat-timeline.tsx'
@@ -24,6 +26,8 @@ interface ChatPanelProps {
 export function ChatPanel({ bodyRef, placeholder, firstMessage }: ChatPanelProps) {
   const isLoading = useWindowState(({ conversation }) => conversation.phase === 'loading')
   const isEmpty = useWindowState(isChatEmpty)
+  const running = useWindowState(isRunning)
+  const sending = useSendingMessages()
   const isSending = firstMessage && (isLoading || isEmpty)
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   return (
@@ -32,10 +36,12 @@ export function ChatPanel({ bodyRef, placeholder, firstMessage }: ChatPanelProps
         <div className="timeline">
           {isSending && <SentMessage text={firstMessage} />}
           {isLoading && !isSending && <ChatSkeleton />}
-          {isEmpty && !isSending && <ChatStart placeholder={placeholder} />}
+          {isEmpty && !isSending && sending.length === 0 && <ChatStart placeholder={placeholder} />}
           <ErrorBoundary label={t('errorBoundary.label.conversation')} resetKey={conversationId}>
             <ChatTimeline />
           </ErrorBoundary>
+          {!running &&
+            sending.map((message) => <SentMessage key={message.sentAt} text={sendingText(message)} />)}
         </div>
       </div>
     </section>

@@ -31,7 +31,9 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
   const { plugins } = useWindowState((state) => state.capabilities)
   const limitResume = useWindowState((state) => state.limitResume)
   const revisionDisabled = useWindowState(isRevisionDisabled)
-  const branchDisabled = useWindowState((state) => state.creatingConversation || !isConnected(state))
+  const branchDisabled = useWindowState(
+    (state) => state.creatingConversation !== undefined || !isConnected(state),
+  )
   const [confirm, confirmDialog] = useConfirm()
 
   const controls = useMemo(

@@ -23,7 +23,7 @@ export function ChatToolbar() {
   const conversations = useWindowState((state) => state.conversations)
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const runningConversationId = useWindowState((state) => runningTurn(state)?.conversationId)
-  const creating = useWindowState((state) => state.creatingConversation)
+  const creating = useWindowState((state) => state.creatingConversation !== undefined)
   const hasProject = useWindowState(({ conversation }) => conversation.project !== undefined)
   const [instructionsShown, setInstructionsShown] = useState(false)
   return (

@@ -1,5 +1,6 @@
 import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
+import { ServiceUnavailableError } from '../../client/api-error.ts'
 import {
   answerApproval,
   answerQuestionnaire,
@@ -40,8 +41,19 @@ export function steerQueued(projectWindow: ProjectWindow, turnId: string) {
   return ask(projectWindow, (project, conversation) => steerQueuedPrompt(project, conversation, turnId))
 }
 
-export function schedule(projectWindow: ProjectWindow, message: { prompt: string; at: number }) {
-  return ask(projectWindow, (project, conversation) => scheduleMessage(project, conversation, message))
+/** `undefined` when the service's answer never came. */
+export async function schedule(
+  projectWindow: ProjectWindow,
+  conversationId: string,
+  message: { prompt: string; at: number },
+): Promise<boolean | undefined> {
+  try {
+    await scheduleMessage(projectWindow.projectId, conversationId, message)
+    return true
+  } catch (error) {
+    projectWindow.report(error)
+    return error instanceof ServiceUnavailableError ? undefined : false
+  }
 }
 
 export function removeScheduled(projectWindow: ProjectWindow, messageId: string) {

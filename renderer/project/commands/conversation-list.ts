@@ -1,5 +1,6 @@
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
+import { errorText } from '../../client/api-error.ts'
 import {
   archiveConversation,
   branchConversation,
@@ -8,38 +9,89 @@ import {
   unarchiveConversation,
   updateConversation,
 } from '../../client/requests/conversations.ts'
-import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
+import { DEFAULT_CONVERSATION_TITLE } from '../../shell/sidebar/conversation-title.ts'
+import { composerDrafts, type ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
+import type { ConversationState } from '../conversation/conversation-state.ts'
+import { stopFollowing } from '../window/open-window.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 
-export function startConversation(projectWindow: ProjectWindow) {
-  const { model } = projectWindow.conversation.settings
+/** The longest title that the service takes. */
+const MAX_TITLE = 80
+
+/** Opens a new conversation at once, so that the person can write while the service creates it. */
+export async function startConversation(projectWindow: ProjectWindow) {
+  const { projectId, conversation: left } = projectWindow
+  const { project, settings, lastEventId, eventEpoch = '' } = left
+  if (!project || projectWindow.state.creatingConversation) return
   // Conversations with an outside agent stay with it; others begin with the person's default model.
-  const kept = model && isAgentRuntimeId(model.provider) ? model : undefined
-  return openNew(projectWindow, () => createConversation(projectWindow.projectId, kept))
+  const model = settings.model && isAgentRuntimeId(settings.model.provider) ? settings.model : undefined
+  const id = crypto.randomUUID()
+  const draft = composerDrafts.get({ projectId, conversationId: id })
+  draft.update({ focusRequestId: crypto.randomUUID() }) // the next thing is to write
+  const creating = createConversation(projectId, { id, model })
+  stopFollowing(projectWindow)
+  projectWindow.set({ creatingConversation: creating })
+  projectWindow.dispatch({ type: 'connection', status: 'connecting' })
+  projectWindow.dispatch({
+    type: 'initialized',
+    project,
+    detail: {
+      conversation: newSummary(projectId, id),
+      agent: { status: 'idle' },
+      settings: { model },
+      turns: [],
+      pendingPrompts: [],
+      scheduledMessages: [],
+      cursor: lastEventId,
+      eventEpoch,
+    },
+  })
+  projectWindow.host.openConversation(id)
+  try {
+    await creating
+  } catch (error) {
+    projectWindow.host.toast({ title: errorText(error), tone: 'danger' })
+    returnTo(projectWindow, left, draft)
+  } finally {
+    projectWindow.set({ creatingConversation: undefined })
+  }
+}
+
+/** What was written for a conversation that couldn't be created goes on in the one before it. */
+function returnTo(projectWindow: ProjectWindow, left: ConversationState, draft: ComposerDraftSession) {
+  if (!left.conversation) return
+  const { id } = left.conversation
+  draft.takeBack(draft.getSnapshot().sending)
+  const { prompt } = draft.getSnapshot()
+  draft.clearSubmitted(draft.getSnapshot())
+  const former = composerDrafts.get({ projectId: projectWindow.projectId, conversationId: id })
+  if (prompt.trim()) former.insertPrompt(prompt)
+  else former.update({ focusRequestId: crypto.randomUUID() })
+  projectWindow.set({ conversation: { ...left, connection: 'connecting' } }) // at once, for the next letter
+  projectWindow.host.openConversation(id, true)
+}
+
+function newSummary(projectId: string, id: string): ConversationSummary {
+  const now = new Date().toISOString()
+  return { id, projectId, title: DEFAULT_CONVERSATION_TITLE, createdAt: now, updatedAt: now, messageCount: 0 }
 }
 
 /** Goes on from an earlier answer in a conversation of its own. */
-export function branchFrom(projectWindow: ProjectWindow, entryId: string) {
-  const { conversation } = projectWindow.conversation
-  return (
-    conversation &&
-    openNew(projectWindow, () => branchConversation(projectWindow.projectId, conversation.id, entryId))
-  )
-}
-
-async function openNew(projectWindow: ProjectWindow, create: () => Promise<ConversationSummary>) {
-  if (!projectWindow.conversation.project || projectWindow.state.creatingConversation) return
-  projectWindow.set({ creatingConversation: true })
+export async function branchFrom(projectWindow: ProjectWindow, entryId: string) {
+  const { projectId } = projectWindow
+  const { project, conversation } = projectWindow.conversation
+  if (!project || !conversation || projectWindow.state.creatingConversation) return
   projectWindow.notice()
+  const creating = branchConversation(projectId, conversation.id, entryId)
+  projectWindow.set({ creatingConversation: creating })
   try {
-    const { id } = await create()
-    const draft = composerDrafts.get({ projectId: projectWindow.projectId, conversationId: id })
-    draft.update({ focusRequestId: crypto.randomUUID() }) // the next thing is to write
+    const { id } = await creating
+    composerDrafts.get({ projectId, conversationId: id }).update({ focusRequestId: crypto.randomUUID() })
     projectWindow.host.openConversation(id)
   } catch (error) {
     projectWindow.report(error)
   } finally {
-    projectWindow.set({ creatingConversation: false })
+    projectWindow.set({ creatingConversation: undefined })
   }
 }
 
@@ -54,9 +106,11 @@ export async function renameConversation(projectWindow: ProjectWindow, id: strin
 export async function archive(projectWindow: ProjectWindow, id: string) {
   const { projectId } = projectWindow
   const archived = projectWindow.state.conversations.find((each) => each.id === id)
+  const written = composerDrafts.get({ projectId, conversationId: id }).getSnapshot().prompt.trim()
+  // The service keeps a conversation without a message only when it has a title. Restored, it has its draft again.
+  if (archived?.messageCount === 0 && archived.title === DEFAULT_CONVERSATION_TITLE && written)
+    await updateConversation(projectId, id, Array.from(written).slice(0, MAX_TITLE).join(''))
   await archiveConversation(projectId, id)
-  // Without a message there is nothing to restore, and the draft would come back in a new conversation.
-  if (archived?.messageCount === 0) composerDrafts.discard({ projectId, conversationId: id })
   const others = projectWindow.state.conversations.filter((each) => each.id !== id)
   projectWindow.set({ conversations: others })
   if (projectWindow.host.conversationId !== id) return

@@ -1,7 +1,7 @@
 import type { UploadedAttachment } from '#shared/agent/api.ts'
 import type { PluginMention, PromptReference } from '#shared/agent/turns.ts'
 import { previewElementContext, type PreviewPick } from '#shared/preview/preview-element-context.ts'
-import { ApiError } from '../../client/api-error.ts'
+import { ApiError, ServiceUnavailableError } from '../../client/api-error.ts'
 import { postTurn, getConversation } from '../../client/requests/conversations.ts'
 import { notifyPromptSent } from '../../shell/notifications/desktop-notifications.ts'
 import { openPluginPanel } from '../plugins/window-panels.ts'
@@ -9,6 +9,8 @@ import type { MessageContext, ProjectWindow, WindowContext, WindowState } from '
 import { rememberSkills } from './skill-follow-up.ts'
 
 interface OutgoingMessage {
+  /** Default: the open one. */
+  conversationId?: string
   prompt: string
   mentions?: readonly PluginMention[]
   mode: 'normal' | 'planning'
@@ -21,15 +23,22 @@ interface OutgoingMessage {
 const MAX_TURN_CONTEXTS = 12
 const MAX_PLUGIN_PANEL_CONTEXTS = 3
 
-/** Sends a message with what the window has gathered for it. True when the service took it. */
-export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMessage): Promise<boolean> {
+/**
+ * Sends a message with what the window has gathered for it. True when the service took it, `undefined` when its answer
+ * never came.
+ */
+export async function sendTurn(
+  projectWindow: ProjectWindow,
+  message: OutgoingMessage,
+): Promise<boolean | undefined> {
   const { projectId } = projectWindow
-  const conversationId = projectWindow.conversation.conversation?.id
+  const conversationId = message.conversationId ?? projectWindow.conversation.conversation?.id
   if (!projectWindow.conversation.project || !conversationId) return false
 
   projectWindow.host.followLatest()
   projectWindow.notice()
   try {
+    await projectWindow.state.creatingConversation
     // The message is for the model that the person has just chosen.
     if ((await projectWindow.state.changingSettings) === false) return false
     await projectWindow.savePanel?.()
@@ -39,7 +48,8 @@ export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMe
       ...(message.contexts ?? []),
       ...windowContexts(projectWindow.state).map(({ context }) => context),
     ]
-    if (contexts.some(({ kind }) => kind === 'skill-request')) await rememberSkills(projectWindow)
+    if (contexts.some(({ kind }) => kind === 'skill-request'))
+      await rememberSkills(projectWindow, conversationId)
 
     const { prompt, references, mode, mentions, attachments = [] } = message
     await postTurn(projectId, conversationId, {
@@ -60,7 +70,7 @@ export async function sendTurn(projectWindow: ProjectWindow, message: OutgoingMe
   } catch (error) {
     showNeededPanel(projectWindow, error)
     projectWindow.report(error)
-    return false
+    return error instanceof ServiceUnavailableError ? undefined : false
   }
 }
 

@@ -13,8 +13,7 @@ interface SkillSnapshot {
 /** The skills that a project had before the agent was asked for one. */
 const snapshots = new WeakMap<ProjectWindow, SkillSnapshot>()
 
-export async function rememberSkills(projectWindow: ProjectWindow) {
-  const conversationId = projectWindow.conversation.conversation!.id
+export async function rememberSkills(projectWindow: ProjectWindow, conversationId: string) {
   if (snapshots.get(projectWindow)?.conversationId === conversationId) return
   const sizes = await readSkillSizes(projectWindow).catch(() => new Map<string, number>())
   snapshots.set(projectWindow, { conversationId, sizes })

@@ -44,6 +44,7 @@ import { useConversationModel } from './use-conversation-model.ts'
 import { MessageQueueList } from './waiting/message-queue-list.tsx'
 import { NativeTaskList } from './waiting/native-task-list.tsx'
 import { ScheduledMessageList } from './waiting/scheduled-message-list.tsx'
+import { useInterruptedMessages, useSendingMessages } from './waiting/sending-messages.ts'
 import '../../widgets/composer/texts.ts'
 
 /** The chat, and what surrounds the game. */
@@ -61,6 +62,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const { projectId, conversationId, placeholder = t('composer.placeholder.change'), jumpToLatest } = props
   const projectWindow = useProjectWindow()
   const ready = useWindowState(isReady)
+  const isOffline = useWindowState(({ conversation }) => conversation.connection === 'reconnecting')
   const running = useWindowState(isRunning)
   const stopping = useWindowState(isStopping)
   const canPublish = useWindowState(isFinishedGame)
@@ -72,11 +74,17 @@ export function ChatComposer(props: ChatComposerProps) {
   const text = useChatDraft(props)
   const { session, input, draft, cursor, setCursor, change, mention, recall } = text
   const { prompt, planning } = draft
-  const isDisabled = !ready || (planning && running)
-  const blocked = isDisabled || draft.submitting
   const canTogglePlanning = ready && !running && !stopping
-  const actions = useComposerActions(text, { ready, running, stopping, blocked, canPublish })
-  useFocusRequests(session, input, draft.focusRequestId, blocked)
+  const actions = useComposerActions(text, {
+    conversationId,
+    ready,
+    running,
+    stopping,
+    blocked: isOffline,
+    canPublish,
+  })
+  useFocusRequests(session, input, draft.focusRequestId, isOffline)
+  useInterruptedMessages(session, draft)
   useResumeSkip(prompt.trim() !== '' || draft.attachments.length > 0)
 
   const isAgentModel = isAgentRuntimeId(model?.provider)
@@ -86,6 +94,7 @@ export function ChatComposer(props: ChatComposerProps) {
     conversationId,
     model: `${model?.provider}/${model?.id}`,
     running,
+    ready,
     wanted: isAgentModel || (canTogglePlanning && isCompactCommand(prompt)),
     condition: [catalog.status, accountProfileId, isMenuOpen].join(),
   })
@@ -94,7 +103,7 @@ export function ChatComposer(props: ChatComposerProps) {
     prompt,
     cursor,
     input,
-    disabled: blocked,
+    disabled: isOffline,
     capabilities,
     planning,
     canTogglePlanning,
@@ -126,7 +135,7 @@ export function ChatComposer(props: ChatComposerProps) {
         ready={ready}
         running={running}
         stopping={stopping}
-        blocked={blocked}
+        blocked={isOffline}
         isAgentModel={isAgentModel}
         actions={actions}
       />
@@ -140,8 +149,7 @@ export function ChatComposer(props: ChatComposerProps) {
         onHistoryPrevious={() => recall('previous')}
         onHistoryNext={() => recall('next')}
         inputRef={input}
-        disabled={isDisabled}
-        readOnly={draft.submitting}
+        disabled={isOffline}
         placeholder={
           planning
             ? t('creator.planPlaceholder')
@@ -157,7 +165,7 @@ export function ChatComposer(props: ChatComposerProps) {
         overlay={menu.overlay}
         suggestions={menu.suggestions}
         onCommandKeyDown={(event) => menu.handleKeyDown(event)}
-        onDropFiles={blocked ? undefined : (files) => actions.attach(toAttachmentDrafts(files))}
+        onDropFiles={(files) => actions.attach(toAttachmentDrafts(files))}
         dropArea={ATTACHING_AREA}
         onDropError={(error) => actions.showError(t('composer.droppedFolder', { message: errorText(error) }))}
         content={
@@ -224,7 +232,10 @@ export function ChatComposer(props: ChatComposerProps) {
                 <StopIcon size="xs" style={{ fill: 'currentColor' }} />
               </button>
             ) : (
-              <SendButton running={running} disabled={blocked || isEmpty || stopping} />
+              <SendButton
+                running={running}
+                disabled={isOffline || isEmpty || stopping || (planning && running)}
+              />
             )}
           </>
         }
@@ -264,6 +275,7 @@ function WaitingMessages(props: WaitingMessagesProps) {
   const plan = useWindowState(runningPlan)
   const tasks = useWindowState(({ conversation }) => conversation.nativeActivity?.tasks)
   const queued = useWindowState(({ conversation }) => conversation.pendingPrompts)
+  const sending = useSendingMessages()
   const scheduled = useWindowStates(waitingMessages)
   return (
     <>
@@ -278,6 +290,7 @@ function WaitingMessages(props: WaitingMessagesProps) {
       )}
       <MessageQueueList
         items={queued}
+        sending={running ? sending : []}
         disabled={!running || stopping}
         prioritizeOnly={isAgentModel}
         onEdit={(message) => void actions.editQueued(message)}

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { InitialDraft } from '../../navigation/initial-prompts.ts'
 import type { ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
@@ -47,11 +47,13 @@ export function useFocusRequests(
   requestId: string | undefined,
   blocked: boolean,
 ) {
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!requestId || blocked) return
+    input.current?.focus(session.getSnapshot().prompt.length) // the next key may come before the next frame
     const frame = requestAnimationFrame(() => {
       const { focusRequestId, prompt } = session.getSnapshot()
       if (focusRequestId !== requestId) return
+      // Again, since a menu that closes gives the focus back to its button.
       input.current?.focus(prompt.length)
       session.update({ focusRequestId: undefined })
     })

@@ -9,7 +9,12 @@ import { t } from '../../i18n/translate.ts'
 import { hasLostFocus } from '../../ui/behavior/lost-focus.ts'
 import { addAttachments, type AttachmentDraft } from '../../widgets/composer/attachments/attachment-drafts.ts'
 import { uploadAttachments } from '../../widgets/composer/attachments/upload-attachments.ts'
-import { hasContent, type ComposerDraft } from '../../widgets/composer/drafts/composer-draft.ts'
+import {
+  hasContent,
+  type ComposerDraft,
+  type SendingMessage,
+} from '../../widgets/composer/drafts/composer-draft.ts'
+import type { ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { presentMentions } from '../../widgets/composer/mentions/mention-suggestions.ts'
 import {
   isCompactCommand,
@@ -26,7 +31,8 @@ import type { useChatDraft } from './use-chat-draft.ts'
 import { isLaterCommand, laterCommandText, parseLaterCommand } from './waiting/later-command.ts'
 
 interface ComposerConditions {
-  /** A conversation is open and its events arrive. */
+  conversationId: string
+  /** The conversation's events arrive. */
   ready: boolean
   running: boolean
   stopping: boolean
@@ -34,45 +40,58 @@ interface ComposerConditions {
   canPublish: boolean
 }
 
+/** Messages of one draft are sent one after another. */
+const deliveries = new WeakMap<ComposerDraftSession, Promise<void>>()
+
 /** What the person does with a draft: send it now or later, or one of the commands that can be typed. */
 export function useComposerActions(
   { session, input, replace, remember, setCursor }: ReturnType<typeof useChatDraft>,
-  { ready, running, stopping, blocked, canPublish }: ComposerConditions,
+  { conversationId, ready, running, stopping, blocked, canPublish }: ComposerConditions,
 ) {
   const projectWindow = useProjectWindow()
   const [error, setError] = useState<string>()
-  const isIdle = ready && !running && !stopping
+  const isIdle = !blocked && !running && !stopping
 
-  /** Locks the draft while it is being sent, and clears it once the service has accepted it. */
-  const submit = async (send: (sent: ComposerDraft) => Promise<boolean>) => {
-    const sent = session.getSnapshot()
-    if (sent.submitting) return
-    const focused = document.activeElement
+  /** Frees the box for the next message. One that the service refuses comes back into it. */
+  const submit = (text: string, send: (sent: SendingMessage) => Promise<boolean | undefined>) => {
+    const message = session.send(text)
     setError(undefined)
-    session.update({ submitting: true })
-    try {
-      if (await send(sent)) {
-        const prompt = sent.prompt.trim()
-        remember({ prompt, mentions: presentMentions(prompt, sent.mentions) })
-        if (session.clearSubmitted(sent)) setCursor(0)
+    setCursor(0)
+    input.current?.focus()
+
+    const deliver = async () => {
+      await projectWindow.state.creatingConversation?.catch(() => {}) // which tells, and takes the messages back
+      const at = session.getSnapshot().sending.indexOf(message)
+      if (at === -1) return // the one before it was refused
+      const isTaken = await send(message).catch((failure: unknown) => {
+        setError(errorText(failure))
+        return false
+      })
+      if (isTaken) {
+        const prompt = message.prompt.trim()
+        remember({ prompt, mentions: presentMentions(prompt, message.mentions) })
+        session.sent(message)
+      } else if (isTaken === undefined) {
+        session.interrupt(message)
+      } else {
+        session.takeBack(session.getSnapshot().sending.slice(at))
+        if (hasLostFocus()) input.current?.focus()
       }
-    } catch (failure) {
-      setError(errorText(failure))
-    } finally {
-      session.update({ submitting: false })
-      // The person may be typing somewhere else by now.
-      if (document.activeElement === focused || hasLostFocus()) input.current?.focus()
     }
+    deliveries.set(session, (deliveries.get(session) ?? Promise.resolve()).then(deliver))
   }
 
-  const send = () =>
-    submit(async (sent) => {
-      const { reference, designReference, skillRequest } = sent
-      const text = sent.prompt.trim()
+  const send = () => {
+    const { prompt, reference } = session.getSnapshot()
+    const typed = prompt.trim()
+    const text = reference ? selectedTextPrompt(reference.text, typed) : typed
+    submit(text, async (sent) => {
+      const { designReference, skillRequest } = sent
       const added = await uploadAttachments(projectWindow.projectId, crypto.randomUUID(), sent.attachments)
       return sendTurn(projectWindow, {
-        prompt: reference ? selectedTextPrompt(reference.text, text) : text,
-        mentions: presentMentions(text, sent.mentions),
+        conversationId,
+        prompt: text,
+        mentions: presentMentions(typed, sent.mentions),
         mode: sent.planning ? 'planning' : 'normal',
         attachments: [...(sent.uploaded ?? []), ...added],
         references: designReference?.references,
@@ -82,8 +101,9 @@ export function useComposerActions(
         ],
       })
     })
+  }
 
-  const sendLater = async () => {
+  const sendLater = () => {
     const draft = session.getSnapshot()
     if (!/^\s*\/later\s/i.test(draft.prompt)) {
       const rest = draft.prompt.replace(/^\s*\/\S*\s*/, '')
@@ -99,7 +119,7 @@ export function useComposerActions(
           ? undefined
           : 'invalid'
     if (problem || !message) return setError(t(`later.${problem}`))
-    await submit(() => schedule(projectWindow, message))
+    submit(message.prompt, () => schedule(projectWindow, conversationId, message))
   }
 
   /** Moves a waiting message back into the box, above what is being written there. */
@@ -131,7 +151,7 @@ export function useComposerActions(
   return {
     error,
     showError: (message: string) => setError(message),
-    sendLater: () => void sendLater(),
+    sendLater,
     compactNow,
     togglePlanning,
     publish,
@@ -140,17 +160,17 @@ export function useComposerActions(
     submit: () => {
       const draft = session.getSnapshot()
       const { prompt } = draft
-      if (isLaterCommand(prompt)) return void sendLater()
+      if (isLaterCommand(prompt)) return sendLater()
       if (canPublish && !blocked && prompt.trim().toLowerCase() === '/publish') {
         replace('')
         return publish()
       }
-      if (isIdle && parseCompactCommand(prompt)) return compactNow()
+      if (isIdle && parseCompactCommand(prompt)) return ready ? compactNow() : undefined
       if (isIdle && isPlanCommand(prompt)) {
         replace('')
         return togglePlanning()
       }
-      if (ready && !stopping && hasContent(draft)) void send()
+      if (!blocked && !stopping && hasContent(draft)) send()
     },
 
     attach: (added: AttachmentDraft[]) => {

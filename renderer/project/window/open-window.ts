@@ -101,6 +101,7 @@ export async function switchConversation(
   stopFollowing(projectWindow)
   projectWindow.dispatch({ type: 'connection', status: 'connecting' })
   try {
+    await projectWindow.state.creatingConversation?.catch(() => {}) // it may be this one
     const listed = await listConversations(projectId)
     if (signal.aborted) return
     if (!listed.some(({ id }) => id === conversationId)) {

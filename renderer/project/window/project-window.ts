@@ -61,7 +61,7 @@ export interface WindowState {
   unfinishedRestore: boolean
 
   /** Only one of these actions runs at a time. */
-  creatingConversation: boolean
+  creatingConversation?: Promise<unknown>
   /** The change of the conversation's model or account that is under way; false when it failed. */
   changingSettings?: Promise<boolean>
   changingFiles: boolean
@@ -141,7 +141,6 @@ export class ProjectWindow {
       panelOpenings: {},
       browserRequests: [],
       unfinishedRestore: false,
-      creatingConversation: false,
       changingFiles: false,
       sendingInitialPrompt: false,
       publishing: false,

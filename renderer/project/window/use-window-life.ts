@@ -115,15 +115,17 @@ export function useAfterTurns(projectWindow: ProjectWindow) {
     ({ conversation }) => conversation.turns.findLast(({ status }) => status === 'failed')?.id,
   )
   const running = useWindowState(isRunning)
+  const isNew = useWindowState((state) => state.creatingConversation !== undefined)
   const changingFiles = useWindowState((state) => state.changingFiles)
   const provider = useWindowState(({ conversation }) => conversation.settings.model?.provider)
   const profiles = useWindowState(({ conversation }) => conversation.settings.accountProfiles)
   useEffect(() => {
+    if (isNew) return
     const reading = new AbortController()
     projectWindow.set({ limitResume: undefined })
     void readLimitResume(projectWindow, reading.signal)
     return () => reading.abort()
-  }, [projectWindow, conversationId, failedTurn, running, changingFiles, provider, profiles])
+  }, [projectWindow, conversationId, isNew, failedTurn, running, changingFiles, provider, profiles])
 
   const resting = useWindowState((state) => !isBusy(state) && state.conversation.pendingPrompts.length === 0)
   useEffect(() => {

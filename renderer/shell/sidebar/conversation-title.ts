@@ -3,7 +3,7 @@ import { t } from '../../i18n/translate.ts'
 import './texts.ts'
 
 /** The service's name for a conversation without one. */
-const DEFAULT_CONVERSATION_TITLE = 'New conversation'
+export const DEFAULT_CONVERSATION_TITLE = 'New conversation'
 
 export function conversationDisplayTitle({ title }: Pick<ConversationSummary, 'title'>): string {
   return title === DEFAULT_CONVERSATION_TITLE ? t('conversations.untitled') : title

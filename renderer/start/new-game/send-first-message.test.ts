@@ -3,7 +3,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { sendFirstMessage } from './send-first-message.ts'
 
-test("a project's first message comes back into the box once when the page is left and no answer comes", async () => {
+test("a project's first message is kept once when the page is left and no answer comes", async () => {
   onTestFinished(() => void vi.unstubAllGlobals())
   vi.stubGlobal('window', new EventTarget())
   const fetching = Promise.withResolvers<Response>()
@@ -15,5 +15,5 @@ test("a project's first message comes back into the box once when the page is le
   fetching.reject(new TypeError('Failed to fetch'))
   await expect(answer).rejects.toThrow()
   const draft = composerDrafts.peek({ projectId: 'p', conversationId: 'c' })
-  expect(draft).toMatchObject({ prompt: 'Make a kart game', planning: true })
+  expect(draft).toMatchObject({ sending: [{ text: 'Make a kart game', interrupted: true }], planning: true })
 })

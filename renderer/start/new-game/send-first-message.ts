@@ -1,9 +1,10 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { ServiceUnavailableError } from '../../client/api-error.ts'
 import { postTurn } from '../../client/requests/conversations.ts'
 import type { InitialPrompt } from '../../navigation/initial-prompts.ts'
 import { notifyPromptSent } from '../../shell/notifications/desktop-notifications.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
-import { keepUnsentPrompt } from '../../widgets/composer/drafts/unsent-prompt.ts'
+import { keepInterruptedPrompt, keepRefusedPrompt } from '../../widgets/composer/drafts/unsent-prompt.ts'
 import type { StartedConversation } from './project-creation.ts'
 
 /**
@@ -14,17 +15,20 @@ export function sendFirstMessage(project: ProjectRecord, started: StartedConvers
   const { conversationId, ...message } = started
   const place = { projectId: project.id, conversationId }
   if (started.mode === 'planning') composerDrafts.get(place).update({ planning: true })
-  let isKept = false
+  const initial = { ...started, ...place }
+  const sentAt = Date.now()
+  let isLeft = false
   const keep = () => {
-    if (!isKept) keepUnsentPrompt({ ...started, ...place })
-    isKept = true
+    if (!isLeft) keepInterruptedPrompt(initial, sentAt)
+    isLeft = true
   }
   const send = async () => {
     window.addEventListener('pagehide', keep)
     try {
       await postTurn(project.id, conversationId, message)
     } catch (error) {
-      keep()
+      if (error instanceof ServiceUnavailableError) keep()
+      else keepRefusedPrompt(initial)
       throw error
     } finally {
       window.removeEventListener('pagehide', keep)

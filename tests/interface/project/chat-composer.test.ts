@@ -64,7 +64,7 @@ test('a message that was stopped comes back with its files, beside what is being
   await page.locator('.turn').getByText('Digging…').waitFor()
   await attach('sky.txt')
   await page.keyboard.press('Enter')
-  await files.waitFor({ state: 'detached' })
+  await page.getByRole('list', { name: 'Waiting messages' }).getByRole('button').first().waitFor()
   await page.getByRole('button', { name: 'Stop', exact: true }).click()
 
   const returned = page.getByRole('list', { name: 'Scheduled messages' })
@@ -121,6 +121,80 @@ test('what was being written in a new conversation is there after a restart', as
   expect(await page.locator('.turn').count()).toBe(0)
 })
 
+test('the box takes every letter while a slow service creates a conversation and takes its messages', async () => {
+  const { page, prompt, model, project, ask } = await openProjectWindow(app, {
+    steps: [{ text: 'One.' }, { text: 'Two.' }, { text: 'Three.' }],
+  })
+  const gate = { created: Promise.withResolvers<void>(), taken: Promise.withResolvers<void>() }
+  await page.route(/\/conversations$/, async (route) => {
+    if (route.request().method() === 'POST') await gate.created.promise
+    await route.fallback()
+  })
+  await page.route(/\/turns(\?|$)/, (route) => gate.taken.promise.then(() => route.fallback()))
+
+  await page.getByRole('button', { name: 'New conversation', exact: true }).click()
+  await page.keyboard.type('Dig a cave')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Add fog')
+  gate.created.resolve()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('and ra')
+  gate.taken.resolve()
+  await page.keyboard.type('in')
+  await page
+    .locator('.turn')
+    .getByText(/One|Two/)
+    .first()
+    .waitFor()
+  await expect
+    .poll(() => page.locator('.turn .user-message').allInnerTexts())
+    .toEqual(['Dig a cave', 'Add fog'])
+  expect(await prompt.innerText()).toBe('and rain')
+  expect(await ask(`/projects/${project.id}/conversations`)).toHaveLength(2)
+  await expect.poll(() => model.requests.length).toBeGreaterThan(1)
+
+  await page.reload() // nothing of it comes back
+  await expect.poll(() => prompt.innerText()).toBe('and rain')
+})
+
+test('a message that a reload cut off comes back only when the service has not taken it', async () => {
+  const { page, prompt, ask } = await openProjectWindow(app, {
+    steps: [{ text: 'Digging…', until: new Promise(() => {}) }],
+  })
+  const send = async (text: string) => {
+    await prompt.fill(text)
+    await page.keyboard.press('Enter')
+  }
+  await page.route(/\/turns(\?|$)/, async (route) => {
+    const { pathname } = new URL(route.request().url())
+    const message = route.request().postDataJSON()
+    if (message.prompt === 'Dig a cave') await ask(pathname.replace('/api', ''), message) // the answer is lost
+  })
+  await send('Dig a cave')
+  await page.locator('.turn').getByText('Digging…').waitFor()
+  await page.reload()
+  await page.locator('.turn').getByText('Digging…').waitFor()
+  expect(await prompt.textContent()).toBe('')
+
+  await send('Add fog')
+  await page.getByRole('list', { name: 'Waiting messages' }).getByText('Add fog').waitFor()
+  await page.reload()
+  await expect.poll(() => prompt.innerText()).toBe('Add fog')
+})
+
+test('what was written in an archived conversation is there when it is restored', async () => {
+  const { page, prompt } = await openProjectWindow(app)
+  await prompt.fill('A long plan')
+  await page.getByRole('button', { name: 'Conversations' }).click()
+  await page.getByRole('button', { name: /^Archive / }).click()
+  await expect.poll(() => prompt.textContent()).toBe('')
+  await page.getByRole('button', { name: 'Archived' }).click()
+  await page.getByRole('button', { name: /^Restore/ }).click()
+  await page.getByRole('button', { name: 'Back' }).click()
+  await page.locator('.conversation-entry').getByText('A long plan').click()
+  await expect.poll(() => prompt.textContent()).toBe('A long plan')
+})
+
 test('a message that the service refuses stays in the box', async () => {
   const { page, prompt } = await openProjectWindow(app)
   await page.route(/\/turns(\?|$)/, (route) =>
@@ -128,8 +202,10 @@ test('a message that the service refuses stays in the box', async () => {
   )
   await prompt.fill('Dig a cave')
   await page.keyboard.press('Enter')
+  await page.keyboard.type('and a ')
   await page.getByRole('alert').filter({ hasText: 'Another' }).first().waitFor()
-  expect(await prompt.innerText()).toBe('Dig a cave')
+  await page.keyboard.type('lake') // beside what was written meanwhile
+  expect(await prompt.innerText()).toBe('Dig a cave\nand a lake')
 })
 
 test('the design document goes along with a message', async () => {

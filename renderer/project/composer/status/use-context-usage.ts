@@ -8,6 +8,8 @@ interface ContextUsageOptions {
   /** The model's provider and id. */
   model: string
   running: boolean
+  /** The service has created the conversation. */
+  ready: boolean
   /** Requests the exact usage, which may have to load the agent's session. */
   wanted: boolean
   /** Any other input whose change invalidates the exact usage. */
@@ -19,15 +21,15 @@ export function useContextUsage(options: ContextUsageOptions): {
   exact: ContextUsage | undefined
   shown: ContextUsage | undefined
 } {
-  const { projectId, conversationId, model, running, wanted, condition } = options
+  const { projectId, conversationId, model, running, ready, wanted, condition } = options
   const read = async (passive: boolean) => (await getContextUsage(projectId, conversationId, passive)) ?? null
   const exact = useRead(
     ['context-usage', projectId, conversationId, model, running, condition],
     () => read(false),
-    { enabled: wanted },
+    { enabled: ready && wanted },
   )
   const known = useRead(['known-context-usage', projectId, conversationId, model], () => read(true), {
-    enabled: !running,
+    enabled: ready && !running,
     keepPrevious: true,
   })
 

@@ -1,12 +1,16 @@
 import type { PendingPrompt } from '#shared/agent/conversation-view.ts'
 import { t } from '../../../i18n/translate.ts'
-import { CloseIcon, EditIcon, ListIcon, SteerIcon } from '../../../ui/icons/icon-set.tsx'
+import { CloseIcon, EditIcon, ListIcon, SpinnerIcon, SteerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
+import type { SendingMessage } from '../../../widgets/composer/drafts/composer-draft.ts'
 import '../texts.ts'
 import './message-queue.css'
+import { sendingText } from './sending-messages.ts'
 
 interface MessageQueueListProps {
   items: readonly PendingPrompt[]
+  /** On their way to the service. */
+  sending: readonly SendingMessage[]
   disabled: boolean
   /** An outside agent can't be steered; the message goes first when its turn ends. */
   prioritizeOnly: boolean
@@ -16,18 +20,24 @@ interface MessageQueueListProps {
 }
 
 /** Messages that wait for the running turn to end. */
-export function MessageQueueList({ items, prioritizeOnly, ...actions }: MessageQueueListProps) {
-  if (items.length === 0) return null
+export function MessageQueueList({ items, sending, prioritizeOnly, ...actions }: MessageQueueListProps) {
+  if (items.length + sending.length === 0) return null
   return (
     <ul className="message-queue" aria-label={t('queue.label')}>
       {items.map((item) => (
         <QueuedPromptRow key={item.turnId} item={item} prioritizeOnly={prioritizeOnly} {...actions} />
       ))}
+      {sending.map((message) => (
+        <li key={message.sentAt} className="message-queue-row">
+          <SpinnerIcon size="sm" />
+          <span className="message-queue-text">{sendingText(message)}</span>
+        </li>
+      ))}
     </ul>
   )
 }
 
-type QueuedPromptRowProps = Omit<MessageQueueListProps, 'items'> & { item: PendingPrompt }
+type QueuedPromptRowProps = Omit<MessageQueueListProps, 'items' | 'sending'> & { item: PendingPrompt }
 
 function QueuedPromptRow(props: QueuedPromptRowProps) {
   const { item, disabled, prioritizeOnly, onRemove, onSteer, onEdit } = props

@@ -22,7 +22,8 @@ export interface ComposerDraft {
   planning: boolean
   attachments: readonly AttachmentDraft[]
   uploaded?: readonly Pick<UploadedAttachment, 'id' | 'batchId' | 'relativePath' | 'size'>[]
-  submitting: boolean
+  /** Oldest first. The box is free for the next message meanwhile. */
+  sending: readonly SendingMessage[]
   /** A new id asks the editor to take the focus. */
   focusRequestId?: string
 }
@@ -40,12 +41,21 @@ export const SENT_FIELDS = [
   'skillRequest',
 ] as const satisfies (keyof ComposerDraft)[]
 
+/** A message on its way to the service. It comes back into the box when the service doesn't take it. */
+export interface SendingMessage extends Omit<ComposerDraft, 'sending'> {
+  /** The text that the conversation will show. */
+  text: string
+  sentAt: number
+  /** The service's answer never came, so that only the conversation tells whether it has the message. */
+  interrupted?: true
+}
+
 export const EMPTY_DRAFT: ComposerDraft = {
   prompt: '',
   mentions: [],
   planning: false,
   attachments: [],
-  submitting: false,
+  sending: [],
 }
 
 /** Something that could be sent. */

@@ -1,5 +1,12 @@
+import { distinctMentions } from '#shared/plugins/plugin-mentions.ts'
 import { onProjectRemoved } from '../../../client/project-changes.ts'
-import { EMPTY_DRAFT, hasContent, SENT_FIELDS, type ComposerDraft } from './composer-draft.ts'
+import {
+  EMPTY_DRAFT,
+  hasContent,
+  SENT_FIELDS,
+  type ComposerDraft,
+  type SendingMessage,
+} from './composer-draft.ts'
 import { readComposerDraft, serializeComposerDraft, type DraftStorage } from './stored-draft.ts'
 
 export interface DraftKey {
@@ -14,6 +21,14 @@ export function homeDraftKey(conversationId: string): DraftKey {
 }
 
 type Listener = () => void
+
+const EMPTIED: Partial<ComposerDraft> = {
+  ...Object.fromEntries(SENT_FIELDS.map((name) => [name, undefined])),
+  prompt: '',
+  mentions: [],
+  attachments: [],
+  focusRequestId: undefined,
+}
 
 /** One draft for each conversation. Whoever shows a conversation shares its draft. */
 export class ComposerDraftStore {
@@ -68,7 +83,8 @@ export class ComposerDraftStore {
       .filter((key) => key.startsWith(prefix))
       .filter((key) => {
         const live = this.#sessions.get(key)?.getSnapshot()
-        return hasContent(live ?? { ...EMPTY_DRAFT, ...readComposerDraft(this.#storage, key) })
+        const draft = live ?? { ...EMPTY_DRAFT, ...readComposerDraft(this.#storage, key) }
+        return hasContent(draft) || draft.sending.length > 0
       })
       .map((key) => decodeURIComponent(key.slice(prefix.length)))
   }
@@ -76,7 +92,7 @@ export class ComposerDraftStore {
   /** Brings the draft of a conversation that is gone to a new one. */
   move(from: DraftKey, to: DraftKey) {
     const draft = this.get(from).getSnapshot()
-    this.get(to).update({ ...draft, submitting: false })
+    this.get(to).update(draft)
     this.discard(from)
   }
 
@@ -172,9 +188,48 @@ export class ComposerDraftSession {
   clearSubmitted(submitted: ComposerDraft): boolean {
     if (this.#forgotten || !SENT_FIELDS.every((name) => isSameField(name, submitted, this.#draft)))
       return false
-    const emptied = Object.fromEntries(SENT_FIELDS.map((name) => [name, undefined]))
-    this.update({ ...emptied, prompt: '', mentions: [], attachments: [], focusRequestId: undefined })
+    this.update(EMPTIED)
     return true
+  }
+
+  /** Empties the draft for the next message. This one is in `sending` until `sent` or `takeBack`. */
+  send(text: string): SendingMessage {
+    const { sending, ...content } = this.#draft
+    const message = { ...content, text, sentAt: Date.now() }
+    this.update({ ...EMPTIED, sending: [...sending, message] })
+    return message
+  }
+
+  sent(message: SendingMessage) {
+    this.update(({ sending }) => ({ sending: sending.filter((each) => each !== message) }))
+  }
+
+  /** The answer never came: `useInterruptedMessages` finds out whether the message has arrived. */
+  interrupt(message: SendingMessage) {
+    this.update(({ sending }) => ({
+      sending: [...sending.filter((each) => each !== message), { ...message, interrupted: true }],
+    }))
+  }
+
+  /** Puts messages that don't arrive back into the draft, above what was written since. */
+  takeBack(messages: readonly SendingMessage[]) {
+    this.update((draft) => {
+      const all = [...messages, draft]
+      const latest = <Name extends keyof SendingMessage & keyof ComposerDraft>(name: Name) =>
+        all.findLast((each) => each[name] !== undefined)?.[name]
+      return {
+        sending: draft.sending.filter((each) => !messages.includes(each)),
+        prompt: all.flatMap(({ prompt }) => (prompt.trim() ? prompt : [])).join('\n'),
+        mentions: distinctMentions(all.flatMap(({ mentions }) => mentions)),
+        attachments: all.flatMap(({ attachments }) => attachments),
+        uploaded: all.flatMap(({ uploaded = [] }) => uploaded),
+        selectedPlugin: latest('selectedPlugin'),
+        extraPlugins: latest('extraPlugins'),
+        reference: latest('reference'),
+        designReference: latest('designReference'),
+        skillRequest: latest('skillRequest'),
+      }
+    })
   }
 
   /** Adds a paragraph to what is written, and asks for the focus. */

@@ -1,16 +1,17 @@
 import type { PluginMention } from '#shared/agent/turns.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { skillCommandText } from '../mentions/skill-command.ts'
-import type { ComposerDraft, DesignReference } from './composer-draft.ts'
+import type { ComposerDraft, DesignReference, SendingMessage } from './composer-draft.ts'
 
 export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>
 
 /** The part of a draft that survives a reload. Attachments don't: the browser can't reopen their files. */
-type StoredDraft = Omit<ComposerDraft, 'attachments' | 'uploaded' | 'submitting' | 'focusRequestId'>
+type StoredDraft = Omit<ComposerDraft, 'attachments' | 'uploaded' | 'focusRequestId'>
+type StoredContent = Omit<StoredDraft, 'sending'>
 
 /** `undefined` for a draft that isn't worth keeping. */
 export function serializeComposerDraft(draft: ComposerDraft): string | undefined {
-  const { prompt, mentions, selectedPlugin, extraPlugins, planning } = draft
+  const { prompt, selectedPlugin, extraPlugins, planning, sending } = draft
   const { reference, designReference, skillRequest } = draft
   const isEmpty =
     !prompt &&
@@ -19,10 +20,26 @@ export function serializeComposerDraft(draft: ComposerDraft): string | undefined
     !reference &&
     !designReference &&
     !skillRequest &&
-    !planning
+    !planning &&
+    sending.length === 0
   if (isEmpty) return undefined
   return JSON.stringify({
     version: 1,
+    ...storedContent(draft),
+    ...(sending.length > 0 && {
+      sending: sending.map((message) => ({
+        ...storedContent(message),
+        text: message.text,
+        sentAt: message.sentAt,
+      })),
+    }),
+  })
+}
+
+function storedContent(content: StoredContent): StoredContent {
+  const { prompt, mentions, selectedPlugin, extraPlugins, planning } = content
+  const { reference, designReference, skillRequest } = content
+  return {
     prompt,
     mentions,
     selectedPlugin,
@@ -31,7 +48,7 @@ export function serializeComposerDraft(draft: ComposerDraft): string | undefined
     designReference,
     skillRequest,
     planning,
-  })
+  }
 }
 
 /** `undefined` when there is no draft, or none that can be read. */
@@ -49,6 +66,12 @@ export function readComposerDraft(
 
 function checkDraft(stored: unknown): StoredDraft | undefined {
   if (!isRecord(stored) || stored.version !== 1) return undefined
+  const content = checkContent(stored)
+  const sending = Array.isArray(stored.sending) ? stored.sending.flatMap(checkSending) : []
+  return content && { ...content, sending }
+}
+
+function checkContent(stored: Record<string, unknown>): StoredContent | undefined {
   const { prompt, mentions, planning, selectedSkill, selectedPlugin, extraPlugins, skillRequest } = stored
   if (typeof prompt !== 'string' || !Array.isArray(mentions) || typeof planning !== 'boolean')
     return undefined
@@ -63,6 +86,14 @@ function checkDraft(stored: unknown): StoredDraft | undefined {
     designReference: checkDesignReference(stored.designReference),
     skillRequest: skillRequest === 'conversation' || skillRequest === 'style' ? skillRequest : undefined,
   }
+}
+
+function checkSending(stored: unknown): SendingMessage[] {
+  const content = isRecord(stored) ? checkContent(stored) : undefined
+  if (!content || !isRecord(stored)) return []
+  const { text, sentAt } = stored
+  if (typeof text !== 'string' || typeof sentAt !== 'number') return []
+  return [{ ...content, attachments: [], text, sentAt, interrupted: true }]
 }
 
 function isMention(value: unknown): value is PluginMention {

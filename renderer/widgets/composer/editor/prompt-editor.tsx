@@ -154,7 +154,8 @@ function EditorConnection({
 
   const adoptValue = useEffectEvent(() => {
     if (editor.isComposing()) return
-    const isKnownText = known.current.text === value
+    const before = known.current.text
+    const isKnownText = before === value
     if (isKnownText && known.current.listKey === listKey) return
 
     known.current = { text: value, listKey }
@@ -164,7 +165,8 @@ function EditorConnection({
     const write = () => {
       const caret = hasFocus ? caretOffset() : undefined
       writePromptContent(value, decorations)
-      if (caret !== undefined) selectTextOffset(Math.min(caret, value.length))
+      const inserted = value.endsWith(before) ? value.length - before.length : 0 // in front of the text
+      if (caret !== undefined) selectTextOffset(Math.min(caret + inserted, value.length))
       else $setSelection(null) // the page's selection would bring the focus along
     }
     editor.update(write, { tag: isKnownText ? HISTORY_MERGE_TAG : HISTORY_PUSH_TAG })
