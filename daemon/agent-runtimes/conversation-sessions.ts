@@ -93,7 +93,11 @@ async function createNativeSession(
     skills: () => catalog,
     projectSkills,
     saveGeneratedImage: (...image) => needs.saveGeneratedImage(project.id, ...image),
-    snapshotBeforeMessage: (signal) => snapshot(project, signal),
+    snapshotBeforeMessage: async (signal) => {
+      const commit = await snapshot(project, signal)
+      void calls.watchGone(project.id)
+      return commit
+    },
     turnNotice: () => readWorkspaceNotice(project),
     // The agent's own questions are no tool call of ours, so they get an entry of their own.
     requestUserInput: (request, { callId, ...options }) =>

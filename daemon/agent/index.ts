@@ -71,7 +71,10 @@ interface Needs extends ManagerHooks {
     onHome: (locale: InterfaceLocale) => Promise<ComposerPlugin[]>
     homeSkills: ResolveSkills
   }
-  agentWork: Pick<AgentWork, 'callStarts' | 'callReported' | 'callEnds' | 'whileAsked' | 'runOver' | 'resume'>
+  agentWork: Pick<
+    AgentWork,
+    'callStarts' | 'callReported' | 'callEnds' | 'whileAsked' | 'watchGone' | 'runOver' | 'resume'
+  >
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
   nameProject: MessageIntakeServices['nameProject']
   startPreview: MessageIntakeServices['startPreview']

@@ -7,6 +7,8 @@ import type { BackendType } from '@parcel/watcher'
 export interface FolderWatchListener {
   /** Paths from the folder, with the platform's separator. */
   changed(paths: string[]): void
+  /** Those of them that were moved or deleted. */
+  gone?(paths: string[]): void
   /** Events were dropped, or the watch ended. */
   lost(cause: Error): void
 }
@@ -29,8 +31,10 @@ export async function watchFolder(
   const subscription = await watcher.subscribe(
     root,
     (error, events) => {
-      if (error) listener.lost(error)
-      else listener.changed(events.map(({ path }) => relative(root, path)))
+      if (error) return listener.lost(error)
+      const pathsOf = (found: typeof events) => found.map(({ path }) => relative(root, path))
+      listener.changed(pathsOf(events))
+      listener.gone?.(pathsOf(events.filter(({ type }) => type === 'delete')))
     },
     {
       ignore: ignoredNames.map((name) => (name.startsWith('/') ? name.slice(1) : `**/${name}`)),

@@ -5,9 +5,12 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { boardFile, node } from '../../../tests/support/canvas/canvas-boards.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { type FolderWatchListener, watchFolder } from '../../core/files/folder-watch.ts'
 import { formatCanvasJson } from '../../projects/canvas-files.ts'
 import { checkpointDirectory, CheckpointStore } from '../checkpoint-store/index.ts'
 import { AgentWork } from './index.ts'
+
+vi.mock(import('../../core/files/folder-watch.ts'), { spy: true })
 
 const store = new CheckpointStore()
 let project: ProjectRecord
@@ -69,6 +72,31 @@ test('a call of an outside agent may have begun shortly before its report, and n
     'during',
     'just before',
     'long before a report that comes with the end',
+  ])
+})
+
+test('what the person deleted before an outside agent wrote beside it stays so', async () => {
+  const watch = Promise.withResolvers<FolderWatchListener>()
+  vi.mocked(watchFolder).mockImplementationOnce(async (_folder, _ignored, listener) => {
+    watch.resolve(listener)
+    return async () => {}
+  })
+  for (const name of ['mine', "the agent's"]) await write(name)
+  secondsPass(-1)
+  const before = await snapshot()
+  await work.watchGone('game')
+  await rm(at('mine'))
+  ;(await watch.promise).gone!(['mine'])
+  vi.restoreAllMocks()
+  await rm(at("the agent's"))
+  await write('its')
+  await report('1')
+  await end('1')
+  const after = await snapshot()
+
+  expect(await changes(before, after)).toEqual([
+    { path: 'its', kind: 'added' },
+    { path: "the agent's", kind: 'removed' },
   ])
 })
 
@@ -247,13 +275,15 @@ test("a turn that is closed late is the agent's work alone too", async () => {
 })
 
 test("what changed after a crash in the middle of a call is not the agent's", async () => {
+  await write('moved')
   const before = await snapshot()
   await work.callStarts('game', '1', 'bash')
   await write('its')
   const crash = await changedAt('its')
   const lastPulse = (crash - 1_000 + 1) / 1000
   await utimes(join(checkpointDirectory(project), 'brivalto-turn.jsonl'), lastPulse, lastPulse)
-  while ((await changedAt('mine')) <= crash + 1) await write('mine')
+  while ((await changedAt('mine')) <= crash + 50) await write('mine')
+  await rename(at('moved'), at('moved by the person'))
 
   restart()
   secondsPass(1)

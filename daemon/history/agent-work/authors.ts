@@ -2,12 +2,12 @@ import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parentOf, parents } from '../../core/files/slash-path.ts'
 import type { FileChange } from '../checkpoint-store/compare.ts'
-import type { Author, Period, Write } from './run.ts'
+import type { Author, Period, Run, Write } from './run.ts'
 
 /** Others may change something between a call and its mark. In less time than this, that is taken for the agent's. */
 const SHORT_PAUSE = 200
-/** How far a file's time may lie behind the clock. */
-const FILE_TIME_STEP = 20
+/** How far a file's time may differ from the clock. */
+const FILE_TIME_ERROR = 20
 
 /** Who had time to change files, when the agent worked in these periods. */
 export function whoseTime(worked: Period[], since: number, until: number): Author | 'both' {
@@ -28,23 +28,41 @@ export function writers(writes: Write[], since: number, until: number): (path: s
   return (path) => [path, ...parents(path)].map((place) => known.get(place)).find(Boolean)
 }
 
-/** The paths that changed in these periods, by the files' own times. All have changed since the given time. */
+interface Changes {
+  workspace: string
+  changes: FileChange[]
+  /** All of them were made after this. */
+  since: number
+  /** When files went, as far as a watch has told. */
+  gone: Run['gone']
+}
+
+/** The paths of those changes that the agent made, by the files' own times, when it worked in these periods. */
 export async function changedDuring(
-  periods: Period[],
-  { workspace, changes, since }: { workspace: string; changes: FileChange[]; since: number },
+  worked: Period[],
+  { workspace, changes, since, gone }: Changes,
 ): Promise<string[]> {
+  const began = Math.min(...worked.map(({ from }) => from))
   const arrived = new Map(changes.flatMap(({ path, from, to }) => (!from && to ? [[to.oid, path]] : [])))
-  const isDuring = async ({ path, from, to }: FileChange) => {
-    const movedTo = !to && from ? arrived.get(from.oid) : undefined
-    const time = await changedAt(workspace, movedTo ?? path, since)
-    return periods.some((period) => time >= period.from - FILE_TIME_STEP && time <= period.to)
+  const isAgents = async ({ path, from, to }: FileChange) => {
+    const place = to ? path : arrived.get(from!.oid)
+    // Of a file that may have gone in the agent's time, an undo that brings it back loses nothing.
+    if (place === undefined) return (goneAt(path) ?? (await changedAt(workspace, path, since))) >= began
+    const time = await changedAt(workspace, place, since)
+    return worked.some(
+      (period) => time >= period.from - FILE_TIME_ERROR && time <= period.to + FILE_TIME_ERROR,
+    )
   }
-  const found = await Promise.all(changes.map(isDuring))
+  const goneAt = (path: string) =>
+    [path, ...parents(path)]
+      .map((place) => gone.get(place))
+      .find((time) => time !== undefined && time >= since)
+  const found = await Promise.all(changes.map(isAgents))
   return changes.filter((_, index) => found[index]).map(({ path }) => path)
 }
 
 /** Of a file that is gone, or that came with its folder, the folder tells. */
 async function changedAt(workspace: string, path: string, since: number): Promise<number> {
   const time = (await lstat(join(workspace, path)).catch(() => undefined))?.ctimeMs ?? 0
-  return path === '' || time >= since - FILE_TIME_STEP ? time : changedAt(workspace, parentOf(path), since)
+  return path === '' || time >= since - FILE_TIME_ERROR ? time : changedAt(workspace, parentOf(path), since)
 }

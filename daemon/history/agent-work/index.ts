@@ -1,5 +1,6 @@
 import { relative, sep } from 'node:path'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { watchFolder } from '../../core/files/folder-watch.ts'
 import { withWriteWatcher, type WriteWatcher } from '../../core/files/watched-writes.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
@@ -16,6 +17,7 @@ import { type Author, beginRun, note, resumeRun, type Run } from './run.ts'
 const REPORT_DELAY = 500
 /** Of a mark that takes longer, because a tool wrote huge files, the agent waits no more than this. */
 const LONGEST_WAIT = 2_000
+const UNRECORDED = ['.git', 'node_modules']
 /** In the addresses that agents use: for the application's tools, through a plugin's page, and to start another turn. */
 const AGENT_SECTIONS = ['agent-runtime-bridge', 'plugin-files', 'conversations']
 
@@ -103,7 +105,28 @@ export class AgentWork {
   /** From here on nothing is noted until the next turn begins. */
   runOver(projectId: string) {
     const run = this.#runs.get(projectId)
-    if (run) run.isOver = true
+    if (!run) return
+    run.isOver = true
+    void run.unwatch?.()
+  }
+
+  /**
+   * Call when an outside agent begins a turn. It doesn't wait for the marks before its calls, and of a file that is gone
+   * by the time of one, only a watch tells whether it went before.
+   */
+  async watchGone(projectId: string): Promise<void> {
+    const run = this.#runs.get(projectId)
+    if (!run || run.unwatch) return
+    const watch = watchFolder(run.project.workspacePath, UNRECORDED, {
+      changed: () => {},
+      gone: (paths) => {
+        const at = this.#now()
+        for (const path of paths) run.gone.set(path.replaceAll(sep, '/'), at)
+      },
+      lost: () => run.gone.clear(),
+    }).catch(() => undefined) // the time of the folder has to do
+    run.unwatch = async () => (await watch)?.()
+    await watch
   }
 
   /** A tool is about to run, and waits for this for a moment. */
@@ -188,11 +211,16 @@ export class AgentWork {
     note(run, { mark: { commit, author: author === 'both' ? 'other' : author, began, ended } })
     if (author !== 'both' || !previous || previous.commit === commit) return
 
-    const { workspacePath: workspace } = run.project
-    const changes = await this.#store.changes(run.project, previous.commit, commit)
+    const { gone, project } = run
+    const changes = await this.#store.changes(project, previous.commit, commit)
     const writerOf = writers(run.writes, previous.began, ended)
     const at = (previous.ended + began) / 2 // surely between the two
-    for (const path of await changedDuring(worked, { workspace, changes, since: previous.began }))
+    for (const path of await changedDuring(worked, {
+      workspace: project.workspacePath,
+      changes,
+      since: previous.began,
+      gone,
+    }))
       if (!writerOf(path)) note(run, { write: { path, author: 'agent', at } })
   }
 

@@ -52,6 +52,10 @@ export interface Run {
   turnBegan: number
   /** How often the agent has changed files, also in earlier runs. */
   agentChanges: number
+  /** When files went, as far as a watch has told. */
+  gone: Map<string, number>
+  /** The end of that watch. */
+  unwatch: (() => Promise<void>) | undefined
   /** The last mark that was asked for. */
   last: Promise<unknown>
   pulse: NodeJS.Timeout | undefined
@@ -94,6 +98,8 @@ function emptyRun(project: ProjectRecord): Run {
     worked: [],
     turnBegan: 0,
     agentChanges: 0,
+    gone: new Map(),
+    unwatch: undefined,
     last: Promise.resolve(),
     pulse: undefined,
     isOver: false,
