@@ -7,6 +7,8 @@ import type { BoardSession, BoardState } from './state/board-session.ts'
 const PANEL = '.react-flow__node.selected :is(.canvas-proposal-panel, .canvas-composer)'
 /** The node stays under the pointer for the second click of a double click. */
 const DOUBLE_CLICK_TIME = 300
+/** A draft that takes the place of the text at once makes the panel grow and shrink again. */
+const GROWTH_REST = 300
 
 /** Pans the board when a settings panel opens or grows beyond its edge. */
 export function usePanelInView(session: BoardSession) {
@@ -40,12 +42,19 @@ function nodeWithPanel({ nodes, suppressed, portMenu }: BoardState) {
 
 function onGrowth(element: HTMLElement, listener: () => void) {
   let height = element.offsetHeight
+  let timer: ReturnType<typeof setTimeout> | undefined
   const observer = new ResizeObserver(() => {
-    if (element.offsetHeight > height) listener()
-    height = element.offsetHeight
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      if (element.offsetHeight > height) listener()
+      height = element.offsetHeight
+    }, GROWTH_REST)
   })
   observer.observe(element)
-  return () => observer.disconnect()
+  return () => {
+    clearTimeout(timer)
+    observer.disconnect()
+  }
 }
 
 function overlaps(one: Element, other: Element) {
