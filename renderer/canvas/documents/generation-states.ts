@@ -1,6 +1,6 @@
 import type { ResourceRequest } from '#shared/canvas/text-api.ts'
 import { AGENT_REASONING_LEVELS, type AgentReasoningLevel } from '#shared/core/contracts.ts'
-import { asRecord, definedOnly } from '#shared/core/record.ts'
+import { asRecord, definedOnly, ownEntry } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
@@ -39,9 +39,11 @@ interface StoredFormat<Proposal> {
   interrupted: { generating: string; applying: string }
 }
 
-/** Leaves what other windows have stored of other documents or tables. */
+/** Leaves what other windows have stored: of other documents or tables, and of what a rewrite of this one replaced. */
 export function storeGenerationState(key: string, id: string, state: GenerationState<unknown>) {
-  writeStored(key, JSON.stringify({ ...readStoredObject(key), [id]: state }))
+  const stored = readStoredObject(key)
+  const { replaced } = asRecord(ownEntry(stored, id))
+  writeStored(key, JSON.stringify({ ...stored, [id]: { replaced, ...state } }))
 }
 
 /** Several rewrites in a row are one step, which leads back to what the person wrote. */
