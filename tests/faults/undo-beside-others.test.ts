@@ -15,9 +15,8 @@ import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
 const TURNS = Number(process.env.TEST_TURNS ?? 6)
-/** Files that both the agent and the person change, besides the board. */
+/** Files that both the agent and the person change. On the board, each has nodes of their own. */
 const SHARED = ['player.js', 'level.js']
-const BOARD = 'canvas/boards/main.json'
 
 const run = promisify(execFile)
 
@@ -76,13 +75,19 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1))(
     for (let turn = 0; turn < TURNS; turn++) {
       const { checkpointId } = itemsOf(await work(turn), 'userMessage')[0]!
       if (random() < 0.5) await somethingElse()
-      const undo = `/conversations/${id}/checkpoints/${checkpointId}/undo`
+      const checkpoint = `/conversations/${id}/checkpoints/${checkpointId}`
+      const undo = `${checkpoint}/undo`
       const refused = await person.send<{ conflicts?: string[] }>('POST', undo, {})
       const asked = refused.conflicts ?? []
-      expect([...SHARED, BOARD]).toEqual(expect.arrayContaining(asked))
+      expect(SHARED).toEqual(expect.arrayContaining(asked))
       if (refused.status === 409) {
         const answer = pick([{ conflicts: 'keep' }, { conflicts: 'overwrite', expected: asked }])
         expect(await person.send('POST', undo, answer)).toMatchObject({ status: 200 })
+      } else {
+        for (const again of [`${checkpoint}/reapply`, undo]) {
+          await person.act(pick(['draw', 'order', 'save', 'commit']))
+          expect(await person.send('POST', again, {})).toMatchObject({ status: 200, conflicts: [], kept: 0 })
+        }
       }
       expect([`fox-${turn}.txt`, `tree-${turn}.txt`].filter(person.has)).toEqual([])
       await person.check(asked)
@@ -101,8 +106,6 @@ class SecondPerson {
   readonly #files = new Map<string, string | undefined>()
   /** The nodes on the board, and whether each has a picture. */
   readonly #nodes = new Map<string, boolean>()
-  /** Nodes of the agent that an undo kept, after it had asked. */
-  readonly #leftToAgent = new Set<string>()
   #skill: string | undefined
   #count = 0
   #version = '0'
@@ -193,11 +196,8 @@ class SecondPerson {
     const lost = Array.from(this.#nodes).filter(
       ([id, hasPicture]) => !drawn.has(id) || hasPicture > drawn.get(id)!,
     )
-    const isOthers = (id: string) => !this.#nodes.has(id) && !this.#leftToAgent.has(id)
-    const others = [...drawn.keys()].filter(isOthers)
-    if (!asked.includes(BOARD)) return expect({ lost, others }).toEqual({ lost: [], others: [] })
-    for (const [id] of lost) this.#nodes.delete(id)
-    for (const id of others) this.#leftToAgent.add(id)
+    const others = [...drawn.keys()].filter((id) => !this.#nodes.has(id))
+    expect({ lost, others }).toEqual({ lost: [], others: [] })
   }
 
   async send<Answer>(method: string, path: string, body?: object) {
