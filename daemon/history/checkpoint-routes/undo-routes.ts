@@ -154,7 +154,7 @@ interface UndoChoice {
   direction: 'undo' | 'reapply'
   conflicts: UndoOptions['conflicts']
   began: number
-  quiet: () => Promise<void>
+  quiet: () => Promise<boolean>
   record: (files: UndoneFiles) => void
 }
 

@@ -18,8 +18,10 @@ export type ChangeContext =
 /** What a change of the workspace is given while it holds it. */
 export interface ChangeRun {
   project: ProjectRecord
-  /** Stops the running game until the operation is over. To be called before anything is changed. */
-  interrupt: () => Promise<void>
+  /**
+   * Stops the game until the operation is over, and tells whether it ran. To be called before anything is changed.
+   */
+  interrupt: () => Promise<boolean>
   /** Notes paths that were written or removed. */
   track: (paths: string[]) => void
   /** Queues a notification for after the lock is released, since listeners read the workspace at once. */
@@ -106,7 +108,11 @@ async function run<T>(
   )
   try {
     const track = (paths: string[]) => paths.forEach((path) => changed.add(path))
-    const interrupt = async () => afterwards(await previews.interrupt(project))
+    const interrupt = async () => {
+      const isRunning = project.preview.status !== 'stopped'
+      afterwards(await previews.interrupt(project))
+      return isRunning
+    }
     const result = await operation({ project, interrupt, track, afterwards })
     // An old snapshot brings back the old data folder. Legacy: before beta.5.5.
     if (changed.size > 0) await migrateProjectLayout(project.workspacePath)

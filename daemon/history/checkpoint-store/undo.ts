@@ -153,8 +153,8 @@ export interface UndoOptions {
   left?: Record<string, string>
   /** When the range began, in milliseconds. With it, a file that the range moved into history's reach is a conflict. */
   began?: number
-  /** Called once before anything is changed, to end what else writes to the workspace. */
-  quiet?: () => Promise<void>
+  /** Called once before anything is changed, to end what else writes to the workspace; tells whether anything did. */
+  quiet?: () => Promise<boolean>
 }
 
 export interface UndoResult extends RestoreResult {
@@ -183,9 +183,8 @@ export async function undoRange(
     const decide = () => decideUndo(operation, range, { ...options, busy })
     let decided = await decide()
     if (!isQuiet && decided.changes.length > 0) {
-      await options.quiet?.()
       isQuiet = true
-      decided = await decide() // from the files as they were left
+      if (await options.quiet?.()) decided = await decide() // from the files as they were left
     }
 
     const { current, changes, result } = decided
