@@ -324,7 +324,7 @@ test('a film of the game is kept when the application closes, also after an undo
   expect(films).toEqual([expect.stringMatching(/\.(mp4|webm)$/)])
 })
 
-test('the browser’s own keys and a dropped file change nothing, wherever the person is', async () => {
+test('the browser’s own keys and menu, and a dropped file or link, change nothing, wherever the person is', async () => {
   const folder = await temporaryFolder()
   const file = join(folder, 'notes.txt')
   await writeFile(file, 'Faster')
@@ -352,15 +352,30 @@ test('the browser’s own keys and a dropped file change nothing, wherever the p
     await display.xdotool('key', ...keys.split(' '))
   }
   const devtools = await page.context().newCDPSession(page)
-  const drop = async (place: Locator) => {
+  const drop = async (
+    place: Locator,
+    dropped: { items?: { mimeType: string; data: string }[]; files?: string[] },
+  ) => {
     const { x, y, width, height } = (await place.boundingBox())!
-    const data = { items: [], files: [file], dragOperationsMask: 1 }
+    const data = { items: [], ...dropped, dragOperationsMask: 1 }
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
       await devtools.send('Input.dispatchDragEvent', { type, x: x + width / 2, y: y + height / 2, data })
   }
-  await drop(page.locator('.agent-body'))
+  const chat = page.locator('.agent-body')
+  await drop(chat, { files: [file] })
   await page.getByText('notes.txt').waitFor()
-  for (const place of [game, page.getByRole('navigation').first()]) await drop(place)
+  const link = { items: [{ mimeType: 'text/uri-list', data: 'http://127.0.0.1:1/' }] }
+  for (const place of [game, page.getByRole('navigation').first()]) {
+    await drop(place, { files: [file] })
+    await drop(place, link)
+  }
+  await drop(chat, link)
+
+  await page.evaluate(`globalThis.menus = []
+    addEventListener('contextmenu', (event) => setTimeout(() => menus.push(!event.defaultPrevented)))`)
+  for (const place of [chat, prompt]) await place.click({ button: 'right' })
+  await eventually(() => page.evaluate('menus')).toEqual([false, true])
+  await display.xdotool('key', 'Escape')
 
   await prompt.click()
   await display.xdotool('key', 'End')

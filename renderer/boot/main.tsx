@@ -19,7 +19,7 @@ import { TooltipLayer } from '../ui/overlays/tooltip-layer.tsx'
 import { App } from './application.tsx'
 import { RuntimeNotice } from './runtime-notice.tsx'
 import { applyStoredLook } from './stored-look.ts'
-import { refuseStrayFiles } from './stray-files.ts'
+import { refuseStrayDrops } from './stray-drops.ts'
 import './texts.ts'
 
 const root = document.getElementById('root')
@@ -28,7 +28,7 @@ if (!root) throw new Error('Renderer root was not found')
 const keyAccepted = acceptBrowserKey() // before anything reads the address
 openStartProject()
 applyStoredLook() // before the first paint
-refuseStrayFiles()
+refuseStrayDrops()
 pushWindowMenuLabels()
 const [accountClient] = await Promise.all([
   openAccountService(),

@@ -11,7 +11,8 @@ import {
   holdClose,
   keepKeys,
   limitDialogs,
-  refuseFiles,
+  refuseDrops,
+  refuseMenu,
   watchWindow,
   type Keys,
 } from './window-scripts/index.ts'
@@ -79,7 +80,8 @@ export class AppWindow extends EventEmitter<WindowEvents> implements Window {
       this.page.forEachSession((session) =>
         Promise.all([
           runFirst(session, call(keepKeys, KEPT_KEYS, INTERFACE_KEYS), WORLD),
-          runFirst(session, call(refuseFiles), WORLD),
+          runFirst(session, call(refuseDrops), WORLD),
+          runFirst(session, call(refuseMenu), WORLD),
           runFirst(session, call(limitDialogs, DIALOG_QUESTION)),
           bridge && runFirst(session, call(holdClose), WORLD),
           bridge && runFirst(session, call(closePeers)),

@@ -206,6 +206,13 @@ export class ChromiumWindows implements Windows {
       close()
       return false
     }
+    // When a link is dropped on a window, its request is on its way, or even answered, before the page is held.
+    const closeIfLoaded = () =>
+      evaluate<boolean>(page.devtools, 'location.href === "about:blank"')
+        .then((isEmpty) => isEmpty || page.browser.workers.has(page) || page.destroy())
+        .catch(ignoreClosedTarget)
+    void page.ready.then(closeIfLoaded)
+    page.on('document-changed', () => void closeIfLoaded())
     // The browser's own pages, and files, ask nobody. Its developer tools are no page.
     if (page.url && !/^(about|https?):/.test(page.url)) close()
   }

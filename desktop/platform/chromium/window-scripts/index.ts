@@ -51,15 +51,34 @@ export function keepKeys(kept: Keys, ofInterface: Keys) {
   addEventListener('keydown', keep, true)
 }
 
-/** As in the interface, a file dropped on a game that takes none does nothing. Listens last, after the game. */
-export function refuseFiles() {
+/** As in the interface, a file or a link dropped on a game that takes none does nothing. */
+export function refuseDrops() {
   if (window === top) return
   const refuse = (event: DragEvent) => {
-    if (event.defaultPrevented || !event.dataTransfer?.types.includes('Files')) return
+    const types = event.dataTransfer?.types ?? []
+    const isText = event.target instanceof Element && event.target.matches(':read-write')
+    if (event.defaultPrevented || !(types.includes('Files') || (types.includes('text/uri-list') && !isText)))
+      return
     event.preventDefault()
-    event.dataTransfer.dropEffect = 'none'
+    event.dataTransfer!.dropEffect = 'none'
   }
+  // Added anew for each event, so that it runs after the game's own listeners.
   addEventListener('dragover', () => addEventListener('dragover', refuse, { once: true }), true)
+}
+
+/**
+ * The browser's own menu offers to save the page and to show its source. It stays where it is of use: on text, links and
+ * pictures.
+ */
+export function refuseMenu() {
+  const refuse = (event: Event) => {
+    const useful = 'a[href], img, video, audio, :read-write'
+    const isUseful = event.composedPath().some((node) => node instanceof Element && node.matches(useful))
+    const selection = getSelection()
+    const isSelected = !selection?.isCollapsed && selection?.containsNode(event.target as Node, true)
+    if (!isUseful && !isSelected) event.preventDefault()
+  }
+  addEventListener('contextmenu', () => addEventListener('contextmenu', refuse, { once: true }), true)
 }
 
 /**
