@@ -84,7 +84,7 @@ export function ChatComposer(props: ChatComposerProps) {
     canPublish,
   })
   useFocusRequests(session, input, draft.focusRequestId, isOffline)
-  useInterruptedMessages(session, draft)
+  useInterruptedMessages(session, input, draft)
   useResumeSkip(prompt.trim() !== '' || draft.attachments.length > 0)
 
   const isAgentModel = isAgentRuntimeId(model?.provider)

@@ -29,6 +29,7 @@ import { sentSkillRequest, skillRequestLabel } from './skill-request.ts'
 import './texts.ts'
 import type { useChatDraft } from './use-chat-draft.ts'
 import { isLaterCommand, laterCommandText, parseLaterCommand } from './waiting/later-command.ts'
+import { putBack } from './waiting/sending-messages.ts'
 
 interface ComposerConditions {
   conversationId: string
@@ -61,8 +62,7 @@ export function useComposerActions(
 
     const deliver = async () => {
       await projectWindow.state.creatingConversation?.catch(() => {}) // which tells, and takes the messages back
-      const at = session.getSnapshot().sending.indexOf(message)
-      if (at === -1) return // the one before it was refused
+      if (!session.getSnapshot().sending.includes(message)) return // the one before it was refused
       const isTaken = await send(message).catch((failure: unknown) => {
         setError(errorText(failure))
         return false
@@ -74,7 +74,10 @@ export function useComposerActions(
       } else if (isTaken === undefined) {
         session.interrupt(message)
       } else {
-        session.takeBack(session.getSnapshot().sending.slice(at))
+        await putBack(session, input, () => {
+          const { sending } = session.getSnapshot()
+          return sending.slice(sending.indexOf(message)) // those behind it are for after it
+        })
         if (hasLostFocus()) input.current?.focus()
       }
     }
@@ -109,7 +112,7 @@ export function useComposerActions(
       const rest = draft.prompt.replace(/^\s*\/\S*\s*/, '')
       return replace(`/later ${rest}`, draft.mentions, '/later '.length)
     }
-    if (!ready) return
+    if (blocked) return
     const message = parseLaterCommand(draft.prompt)
     const problem = draft.planning
       ? 'planning'

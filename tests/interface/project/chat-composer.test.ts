@@ -195,17 +195,24 @@ test('what was written in an archived conversation is there when it is restored'
   await expect.poll(() => prompt.textContent()).toBe('A long plan')
 })
 
-test('a message that the service refuses stays in the box', async () => {
+test('a message that the service refuses comes back, above what is being written', async () => {
   const { page, prompt } = await openProjectWindow(app)
-  await page.route(/\/turns(\?|$)/, (route) =>
-    route.fulfill({ status: 409, json: { error: 'Another workspace operation is running.' } }),
-  )
+  const refused = Promise.withResolvers<void>()
+  await page.route(/\/turns(\?|$)/, async (route) => {
+    await refused.promise
+    await route.fulfill({ status: 409, json: { error: 'Another workspace operation is running.' } })
+  })
   await prompt.fill('Dig a cave')
   await page.keyboard.press('Enter')
   await page.keyboard.type('and a ')
+  const inputMethod = await page.context().newCDPSession(page)
+  await inputMethod.send('Input.imeSetComposition', { text: 'hu', selectionStart: 2, selectionEnd: 2 })
+  refused.resolve()
   await page.getByRole('alert').filter({ hasText: 'Another' }).first().waitFor()
-  await page.keyboard.type('lake') // beside what was written meanwhile
-  expect(await prompt.innerText()).toBe('Dig a cave\nand a lake')
+  await inputMethod.send('Input.insertText', { text: '湖' })
+  await expect.poll(() => prompt.innerText()).toBe('Dig a cave\nand a 湖')
+  await page.keyboard.type('!')
+  expect(await prompt.innerText()).toBe('Dig a cave\nand a 湖!')
 })
 
 test('the design document goes along with a message', async () => {

@@ -1,9 +1,10 @@
-import { useCallback, useEffect, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useSyncExternalStore, type RefObject } from 'react'
 import type { ComposerDraft, SendingMessage } from '../../../widgets/composer/drafts/composer-draft.ts'
 import {
   composerDrafts,
   type ComposerDraftSession,
 } from '../../../widgets/composer/drafts/composer-drafts.ts'
+import type { PromptEditorHandle } from '../../../widgets/composer/editor/prompt-editor.tsx'
 import type { ConversationState } from '../../conversation/conversation-state.ts'
 import { useProjectWindow, useWindowState, useWindowStates } from '../../window/use-project-window.ts'
 import { isConnected } from '../../window/window-values.ts'
@@ -11,6 +12,8 @@ import { skillRequestLabel } from '../skill-request.ts'
 
 /** How long the service may still be busy with a request that was cut off. */
 const ARRIVAL_TIME = 3000
+
+const COMPOSING_CHECK = 100
 
 const NONE: readonly SendingMessage[] = []
 
@@ -32,7 +35,11 @@ export function useSendingMessages(): SendingMessage[] {
 }
 
 /** Waits for the messages whose requests a reload or a restart cut off. Those that don't arrive go back into the box. */
-export function useInterruptedMessages(session: ComposerDraftSession, { sending }: ComposerDraft) {
+export function useInterruptedMessages(
+  session: ComposerDraftSession,
+  input: PromptInput,
+  { sending }: ComposerDraft,
+) {
   const { store } = useProjectWindow()
   const connected = useWindowState(isConnected)
   const isWaiting = connected && sending.some((message) => message.interrupted)
@@ -45,12 +52,24 @@ export function useInterruptedMessages(session: ComposerDraftSession, { sending 
     }
     settle()
     const stop = store.subscribe(settle)
-    const timer = setTimeout(() => session.takeBack(interrupted()), ARRIVAL_TIME)
+    const timer = setTimeout(() => void putBack(session, input, interrupted), ARRIVAL_TIME)
     return () => {
       stop()
       clearTimeout(timer)
     }
-  }, [store, session, isWaiting])
+  }, [store, session, input, isWaiting])
+}
+
+type PromptInput = RefObject<PromptEditorHandle | null>
+
+/** Puts messages back into the box, as soon as no input method is at work there. */
+export async function putBack(
+  session: ComposerDraftSession,
+  input: PromptInput,
+  messages: () => readonly SendingMessage[],
+) {
+  while (input.current?.isComposing()) await new Promise((resolve) => setTimeout(resolve, COMPOSING_CHECK))
+  session.takeBack(messages())
 }
 
 export function sendingText({ prompt, attachments, skillRequest }: SendingMessage): string {

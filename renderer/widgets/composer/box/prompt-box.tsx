@@ -22,15 +22,7 @@ import { useFileDrop } from './use-file-drop.ts'
 
 type EditorProps = Pick<
   PromptEditorProps,
-  | 'value'
-  | 'onChange'
-  | 'onSelectionChange'
-  | 'mentions'
-  | 'plugins'
-  | 'skills'
-  | 'placeholder'
-  | 'disabled'
-  | 'readOnly'
+  'value' | 'onChange' | 'onSelectionChange' | 'mentions' | 'plugins' | 'skills' | 'placeholder' | 'disabled'
 >
 
 interface PromptBoxProps extends EditorProps {

@@ -43,6 +43,8 @@ export interface PromptEditorHandle {
   /** With an offset the caret goes there. */
   focus(offset?: number): void
   contains(element: Node): boolean
+  /** An input method is at work. What the owner puts into the text meanwhile is lost. */
+  isComposing(): boolean
 }
 
 export interface PromptEditorProps {
@@ -58,8 +60,6 @@ export interface PromptEditorProps {
   skills?: readonly string[]
   placeholder?: string
   disabled?: boolean
-  /** Keeps focus and caret, and refuses every change. */
-  readOnly?: boolean
   inputRef?: Ref<PromptEditorHandle>
   className?: string
   aria?: AriaAttributes
@@ -70,7 +70,7 @@ const NONE: readonly never[] = []
 /** The text field of every prompt: plain text in which plugins and skills are chips. */
 export function PromptEditor(props: PromptEditorProps) {
   const { value, mentions = NONE, plugins = NONE, skills = NONE, placeholder = '', className, aria } = props
-  const { disabled = false, readOnly = false } = props
+  const { disabled = false } = props
   const [initialConfig] = useState({
     namespace: 'prompt',
     nodes: [MentionNode],
@@ -95,7 +95,6 @@ export function PromptEditor(props: PromptEditorProps) {
                 aria-multiline
                 aria-placeholder={placeholder}
                 aria-disabled={disabled || undefined}
-                aria-readonly={readOnly || undefined}
                 spellCheck
                 placeholder={
                   <div className="prompt-editor-placeholder" aria-hidden>
@@ -122,7 +121,6 @@ function EditorConnection({
   mentions = NONE,
   skills = NONE,
   disabled = false,
-  readOnly = false,
   inputRef,
 }: PromptEditorProps) {
   const [editor] = useLexicalComposerContext()
@@ -176,30 +174,12 @@ function EditorConnection({
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.isComposing || event.keyCode === 229) return false
-    if (!readOnly) return onKeyDown?.(event, selectedOffsets() ?? { start: 0, end: 0 }) ?? false
-    const changesText = ['Backspace', 'Delete', 'Enter', 'Tab'].includes(event.key)
-    if (changesText) event.preventDefault()
-    return changesText
+    return onKeyDown?.(event, selectedOffsets() ?? { start: 0, end: 0 }) ?? false
   })
   useEffect(
     () => editor.registerCommand(KEY_DOWN_COMMAND, (event) => handleKey(event), COMMAND_PRIORITY_CRITICAL),
     [editor],
   )
-
-  const refuse = useEffectEvent((event: Event) => {
-    if (!readOnly) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  })
-  useEffect(() => {
-    const guard = (event: Event) => refuse(event)
-    return editor.registerRootListener((root, previous) => {
-      for (const type of ['beforeinput', 'paste', 'cut', 'drop']) {
-        previous?.removeEventListener(type, guard, true)
-        root?.addEventListener(type, guard, true)
-      }
-    })
-  }, [editor])
   return null
 }
 
@@ -211,5 +191,6 @@ function editorHandle(editor: LexicalEditor): PromptEditorHandle {
       if (offset !== undefined) editor.update(() => selectTextOffset(offset))
     },
     contains: (element) => editor.getRootElement()?.contains(element) ?? false,
+    isComposing: () => editor.isComposing(),
   }
 }
