@@ -98,6 +98,7 @@ async function createNativeSession(
       void calls.watchGone(project.id)
       return commit
     },
+    beforeTool: (tool) => calls.beforeReport(project.id, tool),
     turnNotice: () => readWorkspaceNotice(project),
     // The agent's own questions are no tool call of ours, so they get an entry of their own.
     requestUserInput: (request, { callId, ...options }) =>

@@ -73,7 +73,14 @@ interface Needs extends ManagerHooks {
   }
   agentWork: Pick<
     AgentWork,
-    'callStarts' | 'callReported' | 'callEnds' | 'whileAsked' | 'watchGone' | 'runOver' | 'resume'
+    | 'callStarts'
+    | 'callReported'
+    | 'callEnds'
+    | 'whileAsked'
+    | 'beforeReport'
+    | 'watchGone'
+    | 'runOver'
+    | 'resume'
   >
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
   nameProject: MessageIntakeServices['nameProject']

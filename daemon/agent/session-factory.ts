@@ -29,7 +29,7 @@ export interface SessionFactoryServices {
     callStarts(projectId: string, callId: string, tool: string): Promise<void>
     callEnds(projectId: string, callId: string): Promise<void>
     whileAsked<T>(projectId: string, callId: string, answer: () => Promise<T>): Promise<T>
-    /** For an outside agent, which doesn't wait. */
+    beforeReport(projectId: string, tool: string): Promise<void>
     watchGone(projectId: string): Promise<void>
   }
   outsideSessions: OutsideSessions

@@ -10,7 +10,7 @@ import { nativeQuestions } from '../session/native-questions.ts'
 import { BRIDGE_SERVER_NAME, type BridgeTool } from '../session/tool-bridge.ts'
 import { claudeAnswer, claudeApproval } from './approvals.ts'
 import type { ControlRequest } from './connection.ts'
-import { BRIDGE_TOOL_PREFIX, type ClaudeTurn } from './turn.ts'
+import { BRIDGE_TOOL_PREFIX, claudeToolCall, type ClaudeTurn } from './turn.ts'
 
 export const PRE_TOOL_HOOK = 'brivalto-pre-tool'
 
@@ -45,13 +45,16 @@ export async function controlResponse(
   }
 }
 
-function beforeTool({ sealed, workspacePath }: DriverContext, turn: ClaudeTurn, request: Fields): object {
+async function beforeTool(context: DriverContext, turn: ClaudeTurn, request: Fields): Promise<object> {
+  const { sealed, workspacePath } = context
   const { tool_name, tool_input } = asRecord(request.input)
   const tool = asText(tool_name)
   if (sealed && !tool.startsWith(BRIDGE_TOOL_PREFIX)) return hookDecision('deny', SEALED_DENIAL)
   const refusal = refusedTool(tool, asRecord(tool_input), turn.readOnly, workspacePath)
   if (refusal) return hookDecision('deny', refusal)
 
+  await context.beforeTool?.(claudeToolCall(tool, {}).name)
+  if (turn.signal.aborted) return hookDecision('deny', NO_TURN)
   if (typeof request.tool_use_id === 'string') turn.markStarted(request.tool_use_id)
   // "ask" brings the question back as a permission prompt, even in the mode that asks nothing.
   return tool === QUESTION_TOOL ? hookDecision('ask', 'The user must answer this question.') : {}

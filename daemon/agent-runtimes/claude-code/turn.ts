@@ -160,7 +160,8 @@ export class ClaudeTurn {
   }
 }
 
-function claudeToolCall(name: string, input: Fields) {
+/** As the conversation shows it. */
+export function claudeToolCall(name: string, input: Fields) {
   if (name.startsWith(BRIDGE_TOOL_PREFIX)) return { name: name.slice(BRIDGE_TOOL_PREFIX.length), args: input }
   return piToolCall(name, input)
 }

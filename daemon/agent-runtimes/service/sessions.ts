@@ -23,6 +23,7 @@ type ForDriver =
   | 'workspacePath'
   | 'skillDirectories'
   | 'saveGeneratedImage'
+  | 'beforeTool'
   | 'onNativeActivity'
   | 'contextWindow'
 
@@ -87,6 +88,7 @@ export async function openSession(
         workspacePath: request.workspacePath,
         instructions: nativeAgentInstructions(request.instructions),
         onNativeActivity: request.onNativeActivity,
+        beforeTool: request.beforeTool,
         saveGeneratedImage: request.saveGeneratedImage,
         contextWindow: request.contextWindow,
         ...(request.fastMode && { fastMode: true }),

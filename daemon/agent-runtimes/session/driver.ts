@@ -57,6 +57,8 @@ export interface DriverContext {
   workspacePath: string
   /** The whole environment of every child process. */
   env: Record<string, string>
+  /** An agent that can wait runs its tools only after this, so that the person's last changes aren't taken for its own. */
+  beforeTool?: (tool: string) => Promise<void>
   /** Receives `undefined` once the driver has let go of the agent. */
   onNativeActivity?: (activity: NativeActivity | undefined) => void
   /** For generated configuration and staged Skills; removed when the session is disposed. */

@@ -151,6 +151,16 @@ test.each([
     },
   },
   {
+    what: 'the person writes just before an outside agent that waits',
+    turn: async () => {
+      await write('mine')
+      await work.beforeReport('game', 'bash')
+      await write('its')
+      await report('1')
+      await end('1')
+    },
+  },
+  {
     what: 'a call never ends, and the next message follows',
     turn: async () => {
       await start('1')

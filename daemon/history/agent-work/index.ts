@@ -107,7 +107,7 @@ export class AgentWork {
     const run = this.#runs.get(projectId)
     if (!run) return
     run.isOver = true
-    void run.unwatch?.()
+    run.unwatch?.().catch(() => {}) // the folder may be gone
   }
 
   /**
@@ -136,11 +136,17 @@ export class AgentWork {
   }
 
   async #callBegins(run: Run, call: string) {
-    if (run.calls.size === 0) await settlesWithin(this.#mark(run), LONGEST_WAIT)
+    await this.#markWhenIdle(run)
     note(run, { call, since: this.#now() })
   }
 
-  /** An outside agent doesn't wait: it has begun the call some time ago. */
+  /** Some outside agents wait for this before they run a tool. They report the call afterwards. */
+  async beforeReport(projectId: string, tool: string): Promise<void> {
+    const run = this.#runs.get(projectId)
+    if (run && this.#mayWrite(tool)) await this.#markWhenIdle(run)
+  }
+
+  /** An outside agent has begun a call, perhaps some time ago. */
   async callReported(projectId: string, { id, tool, onlyReads, hasRun }: ReportedCall): Promise<void> {
     const run = this.#runs.get(projectId)
     if (!run) return
@@ -155,7 +161,7 @@ export class AgentWork {
     const run = this.#runs.get(projectId)
     if (!run?.calls.has(callId)) return
     note(run, { ended: callId, at: this.#now() })
-    if (run.calls.size === 0) await settlesWithin(this.#mark(run), LONGEST_WAIT)
+    await this.#markWhenIdle(run)
   }
 
   /** A call waits for the person's answer, and writes nothing meanwhile. Its agent may report it only later. */
@@ -168,7 +174,7 @@ export class AgentWork {
       return await answer()
     } finally {
       if (isReported) await this.#callBegins(run, callId)
-      else if (run.calls.size === 0) await settlesWithin(this.#mark(run), LONGEST_WAIT)
+      else await this.#markWhenIdle(run)
     }
   }
 
@@ -186,6 +192,10 @@ export class AgentWork {
     run.marks.splice(0, end)
     run.writes = writes.filter(({ at }) => at >= run.marks[0]!.began)
     return await agentRange(this.#store, project, { marks, writes })
+  }
+
+  async #markWhenIdle(run: Run) {
+    if (run.calls.size === 0) await settlesWithin(this.#mark(run), LONGEST_WAIT)
   }
 
   /** Marks are taken one after the other. One that fails leaves its time to the next, and resolves to `false`. */
