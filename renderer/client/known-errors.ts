@@ -57,7 +57,7 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   build_failed: '游戏构建失败（{{exit}}）。',
   build_file_invalid: '{{name}} 的内容无效：它必须是一个 JSON 对象。',
   build_root_address:
-    '页面从网址根目录加载“{{path}}”，但发布后的游戏位于子目录中，会显示空白。请让 Agent 改用相对地址。',
+    '“{{file}}”从网址根目录加载“{{path}}”，但发布后的游戏位于子目录中，无法找到它。请让 Agent 改用相对地址。',
   build_script_missing: 'package.json 中缺少 build 脚本，可以让 Agent 添加。',
   build_timed_out: '构建超时。请让 Agent 改为只构建一次，不要监视文件。',
   build_without_page: '构建已完成，但 dist、build 和 out 文件夹中都没有 index.html。',

@@ -78,6 +78,11 @@ export interface PublishContents {
   leftOut?: string[]
   /** The game's rooms are on this computer, so players elsewhere can't meet in an exported build. */
   hasLocalRooms?: true
-  /** A file that the page loads from the root of its server, so that the game shows nothing in a folder. */
-  rootAddress?: string
+  rootAddress?: RootAddress
+}
+
+/** What a game's file loads from the root of its server, where a game that is served from a folder doesn't find it. */
+export interface RootAddress {
+  file: string
+  path: string
 }

@@ -334,6 +334,45 @@ describe('building', () => {
     })
   })
 
+  test('addresses from the root of the server become relative, as the published game is in a folder', async () => {
+    const scripts = {
+      'fetch("/level.json?v=2")': 'fetch("./level.json?v=2")',
+      'b.innerHTML=\'<img src="/art/fox%201.png">\'': 'b.innerHTML=\'<img src="./art/fox%201.png">\'',
+      'fetch(`/level${n}.json`),fetch("/art/"+n)': 'fetch(`./level${n}.json`),fetch("./art/"+n)',
+      'import("/js/é.js"),new URL("/level.json",import.meta.url)':
+        'import("../js/é.js"),new URL("../level.json",import.meta.url)',
+      'a.href="/shop",get("/level"+n),/"/.test(x)': undefined,
+      'get(base+"/level.json"),url.endsWith("/level.json")': undefined,
+    }
+    const files = Object.keys(scripts).map((text, n) => [`js/${n}.js`, text])
+    const project = await game({
+      'index.html': '<style>b{background:url(/art/fox%201.png)}</style><img src=/art/fox%201.png>',
+      'js/main.css': '@import "/js/é.css"; b { background: url(/art/fox%201.png) }',
+      'js/worker.js': 'fetch("/level.json")',
+      'js/page.js': 'new Worker(new URL("worker.js",import.meta.url))',
+      ...Object.fromEntries(files),
+      ...Object.fromEntries(
+        ['level.json', 'level1.json', 'art/fox 1.png', 'js/é.js', 'js/é.css'].map((path) => [path, '']),
+      ),
+    })
+    const artifacts = await builder()
+    const folder = await temporaryFolder()
+    await artifacts.buildFolder(project, folder)
+    const read = (path: string) => readFile(join(folder, path), 'utf8')
+    expect(await Promise.all(files.map(([path]) => read(path!)))).toEqual(
+      Object.entries(scripts).map(([before, after]) => after ?? before),
+    )
+    expect(await Promise.all(['index.html', 'js/main.css', 'js/worker.js'].map(read))).toEqual([
+      '<style>b{background:url(./art/fox%201.png)}</style><img src=./art/fox%201.png>',
+      '@import "../js/é.css"; b { background: url(../art/fox%201.png) }',
+      'fetch("../level.json")',
+    ])
+
+    await writeFile(join(project.workspacePath, 'js/base.js'), 'const base = document.baseURI')
+    const { file } = await artifacts.create(project)
+    expect(String(await unzip('-p', file, 'js/0.js'))).toBe('fetch("/level.json?v=2")')
+  })
+
   const page = { 'index.html': PAGE }
   const rooms = (declared: object | undefined, built: object | undefined) => ({
     ...page,
@@ -349,6 +388,7 @@ describe('building', () => {
     ['build', 'npm exited with 3', builtBy('process.exit(3)')],
     ['build', 'No level one', builtBy('console.error("No level one"); process.exit(1)')],
     ['create', 'loads /a/b.js from', { 'index.html': '<script src="/a/b.js"></script>', 'a/b.js': '' }],
+    ['create', 'a.js loads /b.png from', { ...page, 'a.js': 'get(location.origin+"/b.png")', 'b.png': '' }],
     ['create', 'manifest.json must contain a JSON object.', { ...page, 'manifest.json': '[]' }],
     ['build', 'multiplayer.json must contain a JSON object.', { ...page, 'multiplayer.json': '{' }],
     ['build', 'The build dropped the multiplayer manifest.', rooms(ROOMS, undefined)],

@@ -20,6 +20,7 @@ import type { SizedPath } from '#shared/publish/published-game.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
 import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
 import { isStopped, serveThread, type StopFlag } from '../../core/threads.ts'
+import { relativeAddresses, type GameAddresses } from './game-addresses.ts'
 
 export interface PackRequest {
   /** The ZIP file, which must not exist yet. */
@@ -52,7 +53,7 @@ const MAX_KEY_FILE = 16 * 1024
 const VARIABLES_FILE = /\.env$/i
 const PAGE_FILE = /\.(?:html?|m?js|css)$/i
 
-const work = { listFiles, listSecrets, measureFiles, copyFiles, pack }
+const work = { listFiles, listSecrets, measureFiles, findAddresses, copyFiles, pack }
 export type ArchiveWork = typeof work
 serveThread(work)
 
@@ -118,6 +119,12 @@ function measureFiles(root: string): SizedPath[] {
       return []
     }
   })
+}
+
+function findAddresses({ source, output }: { source: string; output: string }): GameAddresses {
+  const files = listFiles({ root: output, folder: '', plugin: false })
+  const sources = listAll({ root: source, folder: '', plugin: false })
+  return relativeAddresses({ folder: output, files }, { folder: source, files: sources })
 }
 
 function copyFiles({ source, destination }: { source: string; destination: string }) {

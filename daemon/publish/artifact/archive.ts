@@ -51,6 +51,11 @@ export function secretFilesIn(root: string): Promise<string[]> {
   return threads.run('listSecrets', root)
 }
 
+/** Which of the game's addresses only work at the root of a server. `output` is what is packed. */
+export function gameAddresses(source: string, output: string) {
+  return threads.run('findAddresses', { source, output })
+}
+
 /** Copies only what an archive would take: no links, dependencies, keys or hidden files. */
 export function copyGameFiles(source: string, destination: string): Promise<void> {
   return threads.run('copyFiles', { source, destination })

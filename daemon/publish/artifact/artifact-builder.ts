@@ -1,5 +1,8 @@
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { withCode } from '#shared/core/known-errors.ts'
 import { PUBLISH_ARTIFACT_MAX_BYTES } from '#shared/publish/publish-v1.ts'
+import type { RootAddress } from '#shared/publish/published-game.ts'
 import {
   isCloudConfig,
   isGameAccountConfig,
@@ -10,7 +13,7 @@ import { removeFolder } from '../../core/files/remove-folder.ts'
 import type { DependencyInstalls } from '../../preview/project-dependencies/index.ts'
 import { PublishError } from '../errors.ts'
 import { makeTemporaryFolder } from '../temporary-folders.ts'
-import { copyGameFiles, createGameArchive, type GameArchive } from './archive.ts'
+import { copyGameFiles, createGameArchive, gameAddresses, type GameArchive } from './archive.ts'
 import {
   checkDeployment,
   configuredDeployment,
@@ -19,9 +22,8 @@ import {
   type NamedDeployments,
 } from './deployments.ts'
 import { assertBuildable, GameBuilds, sourceFolder, type GameProject } from './game-build.ts'
-import { isOnThisComputer, readGameJson, replaceManifest, type ManifestEntries } from './game-manifest.ts'
+import { isOnThisComputer, readGameJson, type ManifestEntries } from './game-manifest.ts'
 import { PublishMediaOptimizer } from './media-optimizer.ts'
-import { findRootAddress } from './page-addresses.ts'
 
 interface ArtifactBuilderOptions {
   installs: DependencyInstalls
@@ -57,6 +59,8 @@ interface BuildRequest extends BuildOptions {
 
 interface CheckedBuild {
   output: string
+  /** Files to write in place of the output's own, by path, as Latin-1. */
+  changed: Map<string, string>
   manifest: ManifestEntries | undefined
   /** Whether the manifest's `account` and `cloud` must be fit for players on other computers. */
   usesSdk: boolean
@@ -123,11 +127,13 @@ export class ArtifactBuilder {
 
     const publishedFolder = async (gameId?: string, accessToken?: string) => {
       const manifest = await this.#publishedManifest(build, gameId, accessToken)
-      if (!manifest) return build.output
+      if (!manifest && build.changed.size === 0) return build.output
       const copy = await makeTemporaryFolder('brivalto-publish-build-')
       copies.push(copy)
       await copyGameFiles(build.output, copy)
-      await replaceManifest(copy, manifest)
+      for (const [path, text] of build.changed)
+        await replaceFile(join(copy, path), Buffer.from(text, 'latin1'))
+      if (manifest) await replaceFile(join(copy, 'manifest.json'), `${JSON.stringify(manifest, null, 2)}\n`)
       return copy
     }
     return {
@@ -153,10 +159,19 @@ export class ArtifactBuilder {
     const source = await sourceFolder(project)
     const declared = (await readGameJson(source, 'multiplayer.json'))?.multiplayer
     const output = await this.#builds.build(project, source, signal)
-    if (purpose !== 'export') await checkAddresses(output)
+    const { changed, rootAddress } = await gameAddresses(source, output)
+    // A downloaded build may still be meant for the root of a server.
+    if (rootAddress && purpose !== 'export') throw notInFolder(rootAddress)
     const manifest = await readGameJson(output, 'manifest.json')
     const local = await this.#checkRooms({ declared, built: manifest?.multiplayer, requested }, purpose)
-    return { output, manifest, usesSdk: purpose !== 'local' && manifest !== undefined, requested, local }
+    return {
+      output,
+      changed,
+      manifest,
+      usesSdk: purpose !== 'local' && manifest !== undefined,
+      requested,
+      local,
+    }
   }
 
   /** Returns the local deployment that must be registered, if there is one. */
@@ -208,17 +223,15 @@ export class ArtifactBuilder {
   }
 }
 
-/** Players would see a white page. A downloaded build may still be meant for the root of a server. */
-async function checkAddresses(output: string) {
-  const path = await findRootAddress(output)
-  if (path === undefined) return
-  throw withCode(
-    'build_root_address',
-    new PublishError(
-      `The game's page loads ${path} from the root of its server, but published games are served from a folder, where the page would stay white. Ask the agent to use relative addresses.`,
-    ),
-    { path },
-  )
+function notInFolder({ file, path }: RootAddress) {
+  const message = `${file} loads ${path} from the root of its server, but published games are served from a folder, where it can't be found. Ask the agent to use relative addresses.`
+  return withCode('build_root_address', new PublishError(message), { file, path })
+}
+
+/** For a temporary copy of the build, never for the project's own files. */
+async function replaceFile(path: string, content: string | Buffer) {
+  await rm(path, { force: true }) // the copy may be read-only
+  await writeFile(path, content, { flag: 'wx' })
 }
 
 async function packOnce(prepared: PreparedBuild): Promise<GameArchive> {

@@ -1,7 +1,7 @@
 import type { PublishContents, SizedPath } from '#shared/publish/published-game.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { PublishError } from '../errors.ts'
-import { measureGameFiles, secretFilesIn } from './archive.ts'
+import { gameAddresses, measureGameFiles, secretFilesIn } from './archive.ts'
 import {
   assertBuildable,
   builtOutput,
@@ -11,7 +11,6 @@ import {
   type GameProject,
 } from './game-build.ts'
 import { isOnThisComputer, readGameJson } from './game-manifest.ts'
-import { findRootAddress } from './page-addresses.ts'
 
 export const PUBLISH_CONTENTS_LISTED = 8
 const PENDING: PublishContents = { source: 'pending', bytes: 0, files: 0, folders: [], largest: [] }
@@ -21,27 +20,26 @@ export async function publishContents(project: GameProject): Promise<PublishCont
   assertBuildable(project)
   try {
     const root = await sourceFolder(project)
-    if (!(await readPackageJson(root)))
-      return (await hasPage(root)) ? await summarize('files', root) : PENDING
+    if (!(await readPackageJson(root))) return (await hasPage(root)) ? await summarize(root, root) : PENDING
     const output = await builtOutput(root)
-    return output ? await summarize('build', output) : PENDING
+    return output ? await summarize(root, output) : PENDING
   } catch (error) {
     if (error instanceof PublishError || isMissing(error)) return PENDING
     throw error
   }
 }
 
-async function summarize(source: 'files' | 'build', folder: string): Promise<PublishContents> {
-  const [files, secrets, rootAddress, manifest] = await Promise.all([
+async function summarize(source: string, folder: string): Promise<PublishContents> {
+  const [files, secrets, { rootAddress }, manifest] = await Promise.all([
     measureGameFiles(folder),
     secretFilesIn(folder),
-    findRootAddress(folder),
+    gameAddresses(source, folder),
     readGameJson(folder, 'manifest.json').catch(() => undefined), // the build says what is wrong with it
   ])
   const groups = Map.groupBy(files, ({ path }) => path.replace(/\/.*/s, '/'))
   const folders = [...groups].map(([path, members]) => ({ path, bytes: totalBytes(members) }))
   return {
-    source,
+    source: source === folder ? 'files' : 'build',
     bytes: totalBytes(files),
     files: files.length,
     folders: largest(folders),

@@ -1,4 +1,4 @@
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { withCode } from '#shared/core/known-errors.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
@@ -22,13 +22,6 @@ export async function readGameJson(
   if (!isRecord(entries))
     throw withCode('build_file_invalid', new PublishError(`${name} must contain a JSON object.`), { name })
   return entries
-}
-
-/** For a temporary copy of the build, never for the project's own files. */
-export async function replaceManifest(folder: string, entries: ManifestEntries): Promise<void> {
-  const path = join(folder, 'manifest.json')
-  await rm(path, { force: true }) // the copy may be read-only
-  await writeFile(path, `${JSON.stringify(entries, null, 2)}\n`, { flag: 'wx' })
 }
 
 /** Whether an entry names a test service on this computer. */

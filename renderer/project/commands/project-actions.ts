@@ -42,9 +42,9 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
 
 /** Says of a build that leaves this computer where it can't be played. */
 export async function noticeLimits(projectWindow: ProjectWindow) {
-  const { hasLocalRooms, rootAddress: path } =
+  const { hasLocalRooms, rootAddress } =
     (await getPublishContents(projectWindow.projectId).catch(() => undefined)) ?? {}
-  if (path) projectWindow.notice(t('workspace.exportedForRoot', { path }))
+  if (rootAddress) projectWindow.notice(t('workspace.exportedForRoot', { ...rootAddress }))
   else if (hasLocalRooms) projectWindow.notice(t('workspace.exportedLocalRooms'))
 }
 

@@ -16,8 +16,8 @@ addTexts({
     buildFailed: ['The web build failed', '网页版构建失败'],
     cancelPublishing: ['Cancel publishing', '取消发布'],
     exportedForRoot: [
-      'The exported page loads {{path}} from the root of its server, so in a folder it stays white. Ask the agent to use relative addresses.',
-      '导出的页面从服务器根目录加载 {{path}}，放在子目录中会显示空白。请让 Agent 改用相对地址。',
+      '{{file}} loads {{path}} from the root of its server, so the exported game doesn’t find it in a folder. Ask the agent to use relative addresses.',
+      '{{file}} 从服务器根目录加载 {{path}}，导出的游戏放在子目录中时无法找到它。请让 Agent 改用相对地址。',
     ],
     exportedLocalRooms: [
       'The exported game can be played together on this computer only: its rooms run here.',
