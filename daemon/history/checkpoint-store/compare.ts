@@ -29,13 +29,14 @@ export interface FileChange {
   untold?: 'ignored' | 'tracked'
 }
 
+/** Tells whether to list a file or folder that one snapshot has and another may only have left out. */
+type UntoldFilter = (entry: { path: string; from?: object; to?: object }) => boolean
+
 /**
- * Whether a difference between the two ends of a turn is the turn's own. What a snapshot held stays recorded for the
- * whole turn, so that a file it lacks afterwards is gone; one that it lacked before may only have been ignored.
+ * For the two ends of a turn. What a snapshot held stays recorded for the whole turn, so that a file it lacks afterwards
+ * is gone; one that it lacked before may only have been ignored.
  */
-export function isOfOneTurn({ from, untold }: FileChange): boolean {
-  return from !== undefined || untold !== 'ignored'
-}
+export const withinTurn: UntoldFilter = ({ from }) => from !== undefined
 
 export function pathsOf(changes: FileChange[]): string[] {
   return changes.map(({ path }) => path)
@@ -63,15 +64,16 @@ export async function storedFile(store: string, tree: string, path: string): Pro
 
 /**
  * Compares two snapshots, leaving out paths that either could not read. `also` are further snapshots whose unreadable
- * and ignored paths count too.
+ * and ignored paths count too. An ignored folder that isn't asked for is not looked into: it may be huge.
  */
 export async function compare(
   store: string,
   [from, to, ...also]: [StoredSnapshot, StoredSnapshot, ...StoredSnapshot[]],
   tools: StoreTools,
+  isListed: UntoldFilter = () => true,
 ): Promise<Comparison> {
   const snapshots = [from, to, ...also]
-  const found = await new TreeComparison(store, tools).folder(
+  const found = await new TreeComparison(store, tools, isListed).folder(
     '',
     snapshots.map(({ tree }) => ({ tree, rules: GitignoreRules.none })),
   )
@@ -91,10 +93,12 @@ interface Side {
 class TreeComparison {
   #store: string
   #tools: StoreTools
+  #isListed: UntoldFilter
 
-  constructor(store: string, tools: StoreTools) {
+  constructor(store: string, tools: StoreTools, isListed: UntoldFilter) {
     this.#store = store
     this.#tools = tools
+    this.#isListed = isListed
   }
 
   async folder(path: string, sides: Side[]): Promise<FileChange[]> {
@@ -131,6 +135,7 @@ class TreeComparison {
     const isUntold = entries.some((entry, index) => !entry && ignored[index])
     const isTracked = entries.every((entry, index) => !entry || ignored[index])
     const untold = isUntold ? (isTracked ? 'tracked' : 'ignored') : undefined
+    if (untold === 'ignored' && !this.#isListed({ path, from, to })) return []
 
     const inside = kinds.includes(true) ? await this.#inside(path, entries, rules) : []
     if (!kinds.includes(false)) return inside

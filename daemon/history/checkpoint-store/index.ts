@@ -12,10 +12,11 @@ import {
   compare,
   type FileChange,
   type FileSide,
-  isOfOneTurn,
+  pathsOf,
   readSnapshots,
   storedFile,
   type StoredSnapshot,
+  withinTurn,
 } from './compare.ts'
 import { type Snapshot, takeSnapshot } from './snapshot.ts'
 import { createStoreTools } from './store-tools.ts'
@@ -144,20 +145,20 @@ export class CheckpointStore {
 
   /** The same with what each snapshot holds of them. */
   async changes(project: CheckpointProject, from: string, to: string): Promise<FileChange[]> {
-    const changes = (await this.#compare(project, from, to)).filter(isOfOneTurn)
+    const { changes } = await this.#compare(project, [from, to], withinTurn)
     return changes.sort((a, b) => (a.path < b.path ? -1 : 1))
   }
 
   /** The paths that are no longer as in a snapshot. `now` is a newer one, and lacks what was ignored since. */
   async differing(project: CheckpointProject, commit: string, now: string): Promise<Set<string>> {
-    const changes = await this.#compare(project, commit, now)
-    return new Set(changes.filter(({ to, untold }) => to || untold !== 'ignored').map(({ path }) => path))
+    const { changes } = await this.#compare(project, [commit, now], ({ to }) => to !== undefined)
+    return new Set(pathsOf(changes))
   }
 
-  async #compare(project: CheckpointProject, from: string, to: string): Promise<FileChange[]> {
+  async #compare(project: CheckpointProject, commits: [string, string], isListed: typeof withinTurn) {
     const store = checkpointDirectory(project)
-    const snapshots = (await readSnapshots(store, from, to)) as [StoredSnapshot, StoredSnapshot]
-    return (await compare(store, snapshots, this.#tools)).changes
+    const snapshots = (await readSnapshots(store, ...commits)) as [StoredSnapshot, StoredSnapshot]
+    return await compare(store, snapshots, this.#tools, isListed)
   }
 
   /** The same with the lines that changed, if they can be counted within the limit. */

@@ -6,9 +6,9 @@ import {
   compare,
   type FileChange,
   type FileSide,
-  isOfOneTurn,
   pathsOf,
   type StoredSnapshot,
+  withinTurn,
 } from './compare.ts'
 import { fileAt, folderAt } from './recorded-folder.ts'
 import type { Snapshot } from './snapshot.ts'
@@ -73,14 +73,13 @@ async function planStep(
 ): Promise<void> {
   // Each comparison includes all three snapshots, so that no path that one of them could not read is written or
   // removed.
-  const [range, since, back] = await Promise.all([
-    compare(store, [start, end], tools),
-    compare(store, [end, current, start], tools),
-    compare(store, [current, start, end], tools),
+  const range = await compare(store, [start, end], tools, scope ? undefined : withinTurn)
+  const inRange = new Set(pathsOf(range.changes).filter((path) => !scope || scope.has(path)))
+  const places = new Set([...inRange].flatMap((path) => [...parents(path), path]))
+  const [since, back] = await Promise.all([
+    compare(store, [end, current, start], tools, ({ path }) => places.has(path)),
+    compare(store, [current, start, end], tools, ({ path }) => places.has(path)),
   ])
-  const inRange = new Set(
-    pathsOf(range.changes.filter((change) => (scope ? scope.has(change.path) : isOfOneTurn(change)))),
-  )
   // Of what is ignored by now, only the workspace tells.
   const isTold = ({ path, untold }: FileChange, now: FileSide | undefined) =>
     untold !== 'ignored' || (now ? inRange.has(path) : isGone(current, path))
