@@ -64,7 +64,13 @@ test('a second start is refused, and closing the game saves what was recorded', 
   const { game, page, recordings, player, files, ended, statuses } = setUp()
   await Promise.all([recordings.startGameRecording('p'), recordings.startGameRecording('p')])
   await expect(recordings.startGameRecording('p')).rejects.toThrow('This game is already recording.')
-  expect([recordings.state('p').status, player.setRecording.mock.calls]).toEqual(['recording', [['p', true]]])
+  expect([recordings.state('p').status, player.setRecording.mock.calls]).toEqual([
+    'recording',
+    [
+      ['p', 'preparing'],
+      ['p', 'running'],
+    ],
+  ])
   game.destroy()
   expect((await ended()).saved).toMatchObject({ duration: 3, bytes: 4 })
   expect([statuses(), files[0]!.text, existsSync(files[0]!.path), page.isClosed]).toEqual([

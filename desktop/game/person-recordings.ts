@@ -34,6 +34,7 @@ export class PersonRecordings {
       throw new Error('This game is already recording.')
     const { outcome } = await this.#startRecorder(projectId)
     if (this.state(projectId).status !== 'saving') {
+      void this.#needs.player.setRecording(projectId, 'running')
       this.#publish({
         projectId,
         status: 'recording',
@@ -41,7 +42,7 @@ export class PersonRecordings {
         maxSeconds: GAME_RECORDING_MAX_SECONDS,
       })
     }
-    void this.#ended(projectId, outcome).then(() => this.#needs.player.setRecording(projectId, false))
+    void this.#ended(projectId, outcome).then(() => this.#needs.player.setRecording(projectId, undefined))
   }
 
   /** Offers the project once more what it refused. */
@@ -71,14 +72,14 @@ export class PersonRecordings {
     this.#gameRecordingStarts.add(projectId)
     try {
       const { contents, title } = await player.recordingTarget(projectId)
-      await player.setRecording(projectId, true)
+      await player.setRecording(projectId, 'preparing')
       return await recorder.start(projectId, contents, {
         title,
         maxSeconds: GAME_RECORDING_MAX_SECONDS,
         projectId,
       })
     } catch (error) {
-      void player.setRecording(projectId, false)
+      void player.setRecording(projectId, undefined)
       if (this.#gameRecordings.has(projectId)) this.#publish({ projectId, status: 'idle' })
       throw error
     } finally {

@@ -17,6 +17,11 @@ const MIN_WINDOW_EDGE = 240
 /** A game in an endless loop must not keep its window from opening or closing. */
 const ANNOUNCE_TIMEOUT = 1000
 
+/** A game is filmed some seconds after it was asked for. */
+export type Filming = 'preparing' | 'running'
+
+const TITLE_MARKS = { preparing: 'Getting ready to record ', running: '● ' }
+
 /** The address of the project's game server, and the project's name. */
 export type ResolveTarget = () => Promise<{ url: string; title: string }>
 
@@ -65,7 +70,7 @@ export class Game {
   #navigation: Promise<unknown> = Promise.resolve()
   #lastUrl = ''
   #isFullscreen = false
-  #isRecording = false
+  #filming: Filming | undefined
 
   constructor(options: GameOptions, start: Start) {
     this.#options = options
@@ -149,8 +154,8 @@ export class Game {
     else if (this.#opening) this.end()
   }
 
-  async setRecording(isRecording: boolean) {
-    this.#isRecording = isRecording
+  async setRecording(filming: Filming | undefined) {
+    this.#filming = filming
     this.#window?.setTitle(this.#windowTitle)
     await this.applyFilter()
   }
@@ -158,7 +163,7 @@ export class Game {
   /** Recordings show the game unfiltered. */
   async applyFilter() {
     if (this.hasCrashed) return
-    const filter = this.#isRecording ? undefined : this.#options.filter()
+    const filter = this.#filming ? undefined : this.#options.filter()
     await this.#page?.run(`setFilter(${JSON.stringify(filter)})`).catch(() => {}) // a host page that is loading gets it afterwards
   }
 
@@ -178,7 +183,7 @@ export class Game {
   }
 
   get #windowTitle() {
-    return `${this.#isRecording ? '● ' : ''}${this.title} - Play`
+    return `${this.#filming ? TITLE_MARKS[this.#filming] : ''}${this.title} - Play`
   }
 
   get #frame() {

@@ -3,7 +3,7 @@ import type { PreviewColorFilter } from '#shared/preview/preview-filter.ts'
 import { previewPagePath } from '#shared/preview/preview-page.ts'
 import { webGamePlayerUrl } from '#shared/preview/web-game-player-url.ts'
 import type { Window } from '../../platform/window.ts'
-import { Game, UNAVAILABLE, type GameOptions, type ResolveTarget } from './game.ts'
+import { Game, UNAVAILABLE, type Filming, type GameOptions, type ResolveTarget } from './game.ts'
 
 const CAPTURE_JPEG_QUALITY = 90
 
@@ -109,8 +109,8 @@ export class WebGamePlayerWindows {
     return { contents: game.page, title: game.title }
   }
 
-  async setRecording(projectId: string, isRecording: boolean) {
-    await this.#games.get(projectId)?.setRecording(isRecording)
+  async setRecording(projectId: string, filming: Filming | undefined) {
+    await this.#games.get(projectId)?.setRecording(filming)
   }
 
   setFilter(projectId: string, filter: PreviewColorFilter | undefined) {

@@ -59,7 +59,7 @@ export function GameRecordingButton({ recording }: { recording: GameRecording })
   }
   if (!starting) return null
   return (
-    <IconButton size="sm" label={t('gameRecording.start')} disabled>
+    <IconButton size="sm" label={t('gameRecording.preparing')} disabled>
       <SpinnerIcon />
     </IconButton>
   )
