@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -83,7 +83,13 @@ test(
     ])
     expect(frames / whole.frames).toBeCloseTo(2 / 3, 1)
     await dialog.getByRole('button', { name: 'Show in Code' }).click()
-    await page.locator('.code-media video').waitFor()
+    // What plays there goes on when the person comes back from another program.
+    const playing = page.locator('.code-media video')
+    const playedFrom = await playing.getAttribute('src')
+    await writeFile(join(workspacePath, 'notes.txt'), 'Longer')
+    await page.evaluate(`dispatchEvent(new Event('focus'))`)
+    await page.getByRole('treeitem', { name: 'notes.txt' }).waitFor()
+    expect(await playing.getAttribute('src')).toBe(playedFrom)
 
     await showPanel(page, 'Assets')
     await pick(page, 'Source', 'Project files')

@@ -1,9 +1,13 @@
+import { useRef } from 'react'
 import { createPortal } from 'react-dom'
 import type { MediaKind } from '#shared/media/media-files.ts'
 import type { WorkspaceFileContent } from '#shared/projects/workspace-files.ts'
+import { getProjectFileBlob } from '../../../client/requests/project-files.ts'
+import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
 import { BlankIcon } from '../../../ui/icons/icon-set.tsx'
-import { useProjectFileImage, useProjectFileThumbnail } from '../../../ui/images/use-project-file.ts'
+import { useBlobUrl } from '../../../ui/images/use-blob-url.ts'
+import { useProjectFileThumbnail } from '../../../ui/images/use-project-file.ts'
 import { MarkdownContent } from '../../../ui/markdown/markdown-content.tsx'
 import '../../../ui/markdown/texts.ts'
 import { fileNameOf } from '../../../ui/markdown/workspace-path.ts'
@@ -90,7 +94,7 @@ interface MediaFilePreviewProps {
 function MediaFilePreview({ projectId, path, mediaType, revision }: MediaFilePreviewProps) {
   const isImage = mediaType === 'image'
   const image = useProjectFileThumbnail(isImage ? projectId : undefined, path, revision)
-  const other = useProjectFileImage(projectId, path, { revision, enabled: !isImage })
+  const other = useUnchangedFile(projectId, path, { revision, enabled: !isImage })
   const { url, error } = isImage ? image : other
   if (!url) return <PanelStatusCard loading={!error} error={error} label={t('workspace.loadingPreview')} />
   return (
@@ -98,4 +102,29 @@ function MediaFilePreview({ projectId, path, mediaType, revision }: MediaFilePre
       <MediaPreview mediaType={mediaType} url={url} label={fileNameOf(path)} />
     </div>
   )
+}
+
+/** Its address changes only with its bytes: what plays would begin anew whenever the file was read again. */
+function useUnchangedFile(
+  projectId: string,
+  path: string,
+  { revision, enabled }: { revision: number; enabled: boolean },
+) {
+  const last = useRef<Blob>(undefined)
+  const { data, error } = useRead(
+    ['media-file', projectId, path, revision],
+    async (signal) => {
+      const blob = await getProjectFileBlob(projectId, path, signal)
+      if (!last.current || !(await hasSameBytes(last.current, blob))) last.current = blob
+      return last.current
+    },
+    { enabled, keepPrevious: true },
+  )
+  return { url: useBlobUrl(data), error }
+}
+
+async function hasSameBytes(one: Blob, other: Blob) {
+  if (one.size !== other.size) return false
+  const [first, second] = await Promise.all([one.arrayBuffer(), other.arrayBuffer()])
+  return indexedDB.cmp(first, second) === 0 // the browser's own comparison of bytes
 }

@@ -1,4 +1,5 @@
-import { useMemo, useState } from 'react'
+import { replaceEqualDeep } from '@tanstack/react-query'
+import { useMemo, useRef, useState } from 'react'
 import { isExcludedDirectory } from '#shared/projects/shown-folders.ts'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
 import { ifNotFound } from '../../../client/request.ts'
@@ -29,9 +30,14 @@ export function useFileList({ projectId, revision, selectedPath, searching, enab
     [projectId, revision, generation],
   )
   const folders = searching ? undefined : foldersToLoad(openFolders, selectedPath)
+  const last = useRef<WorkspaceFile[]>(undefined)
   const { data, loading, error } = useRead(
     ['file-tree', projectId, revision, generation, folders],
-    () => (folders ? listings.flatten(folders) : listings.list()),
+    async () => {
+      const listed = await (folders ? listings.flatten(folders) : listings.list())
+      // The tree is built anew for a new list, which takes long for thousands of files.
+      return (last.current = replaceEqualDeep(last.current, listed))
+    },
     { enabled },
   )
   const toggle = (folder: string, open: boolean) =>
