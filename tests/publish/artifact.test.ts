@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { createHash, randomUUID } from 'node:crypto'
-import { chmod, readdir, readFile, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
+import { appendFile, chmod, readdir, readFile, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import sharp, { type Metadata } from 'sharp'
 import { describe, expect, onTestFinished, test } from 'vitest'
@@ -162,9 +162,9 @@ test.each(['png', 'webp', 'avif'] as const)(
   },
 )
 
-test('a published video keeps its frames, and tells no place, and a song keeps its texts', async () => {
+test.each(['mov', 'mp4', 'webm'])('a published %s keeps its frames, and tells no place', async (format) => {
   const folder = await temporaryFolder()
-  const path = join(folder, 'film.mov')
+  const path = join(folder, `film.${format}`)
   const place = '+51.5000-000.1200/'
   const tags = [
     '-movflags',
@@ -173,21 +173,28 @@ test('a published video keeps its frames, and tells no place, and a song keeps i
     `com.apple.quicktime.location.ISO6709=${place}`,
   ]
   await ffmpeg('-f', 'lavfi', '-i', 'testsrc=size=64x48:duration=1', ...tags, path)
+  // Editors keep a photo's or film's XMP in a box of this type.
+  if (format === 'mp4') await appendFile(path, `\0\0\0\x2auuid${'x'.repeat(16)}${place}`)
   const frames = async () => {
     await ffmpeg('-i', path, '-f', 'framemd5', join(folder, 'frames'))
     return readFile(join(folder, 'frames'), 'utf8')
   }
   const [film, expected] = [await readFile(path), await frames()]
-  await ffmpeg('-f', 'lavfi', '-i', 'sine', '-t', '1', '-metadata', 'title=Loop', join(folder, 'song.m4a'))
-  const song = await readFile(join(folder, 'song.m4a'))
-  const { file } = await (
-    await builder()
-  ).create(await game({ 'index.html': PAGE, 'film.mov': film, 'song.m4a': song }))
-  expect((await unzip('-p', file, 'song.m4a')).equals(song)).toBe(true)
-  const packed = await unzip('-p', file, 'film.mov')
+  const project = await game({ 'index.html': PAGE, film })
+  await chmod(join(project.workspacePath, 'film'), 0o444)
+  const { file } = await (await builder()).create(project)
+  const packed = await unzip('-p', file, 'film')
   expect([film.includes(place), packed.includes(place)]).toEqual([true, false])
   await writeFile(path, packed)
   expect(await frames()).toBe(expected)
+})
+
+test('a published song keeps its texts', async () => {
+  const path = join(await temporaryFolder(), 'song.m4a')
+  await ffmpeg('-f', 'lavfi', '-i', 'sine', '-t', '1', '-metadata', 'title=Loop', path)
+  const song = await readFile(path)
+  const { file } = await (await builder()).create(await game({ 'index.html': PAGE, 'song.m4a': song }))
+  expect((await unzip('-p', file, 'song.m4a')).equals(song)).toBe(true)
 })
 
 describe('archives', () => {
@@ -201,6 +208,7 @@ describe('archives', () => {
       'brivalto.json',
       'canvas/index.json',
       'canvas/boards/main.json',
+      'canvas/boards/main.json.168fe81c-7ffd-4ec9-bdd6-c0efe4539f56.tmp',
     ]
     const taken = [
       'A.js',
@@ -214,17 +222,23 @@ describe('archives', () => {
       'sub/brivalto.json',
     ]
     const secrets = [
+      'aws/credentials',
       'cert.pem',
       'credentials.json',
+      'env.local',
       'game-4f2a.json',
       'keys/id_rsa',
       'keys/id_rsa.bak',
+      'me.asc',
       'prod.env',
+      'secrets.json',
     ]
-    const account = { private_key: `-----BEGIN PRIVATE KEY-----\n${'MIIEvQ'.repeat(10)}\n` }
+    const key = 'MIIEvQ'.repeat(10)
+    const account = { private_key: `-----BEGIN PRIVATE KEY-----\n${key}\n` }
     const root = await folderWith({
       ...Object.fromEntries([...left, ...taken, ...secrets].map((path) => [path, ''])),
       'game-4f2a.json': account,
+      'me.asc': `-----BEGIN PGP PRIVATE KEY BLOCK-----\nVersion: GnuPG v2\n\n${key}\n`,
       'light.env': '{"version":2}\0',
     })
     await symlink(join(root, 'b.js'), join(root, 'link.js'))

@@ -18,6 +18,7 @@ import { PROJECT_FILE_NAME } from '#shared/projects/project-layout.ts'
 import { PUBLISH_GAME_COVER_PATH } from '#shared/publish/publish-v1.ts'
 import type { SizedPath } from '#shared/publish/published-game.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
+import { isHalfWritten } from '../../core/files/atomic-file.ts'
 import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
 import { isStopped, serveThread, type StopFlag } from '../../core/threads.ts'
 import { relativeAddresses, type GameAddresses } from './game-addresses.ts'
@@ -45,12 +46,12 @@ const EXECUTE_BITS = 0o111
 
 /** Keys and sign-ins, as the usual tools name them. A static game's folder is often also the place where its maker works. */
 const SECRET_FILE =
-  /(?:^|\/)(?:id_(?:rsa|dsa|ecdsa|ed25519)(?:\.(?!pub$)[^/]*)?|[^/]*\.(?:pem|p12|pfx|ppk|jks|keystore|kdbx|ovpn)|(?:[^/]*credentials|client_secret|service-?account)[^/]*\.(?:json|csv)|(?:accesskeys|rootkey)\.csv)$/i
-/** A key under any other name, also within JSON. The page's own files are never left out. */
-const PRIVATE_KEY = /-----BEGIN [A-Z ]*PRIVATE KEY-----(?:\s|\\[nr])+[\w+/=]{40}/
+  /(?:^|\/)(?:id_(?:rsa|dsa|ecdsa|ed25519)(?:\.(?!pub$)[^/]*)?|[^/]*\.(?:pem|p12|pfx|ppk|jks|keystore|kdbx|ovpn)|credentials|secrets?\.(?:json|toml|ya?ml)|(?:[^/]*credentials|client_secret|service-?account)[^/]*\.(?:json|csv)|(?:accesskeys|rootkey)\.csv)$/i
+/** A key under any other name, also within JSON or behind headers. The page's own files are never left out. */
+const PRIVATE_KEY = /-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----(?:[\w-]+: .*\n|\s|\\[nr])+[\w+/=]{40}/
 const MAX_KEY_FILE = 16 * 1024
 /** Holds passwords as text. 3D engines give their maps of light the same ending. */
-const VARIABLES_FILE = /\.env$/i
+const VARIABLES_FILE = /(?:^|[./])env(?:\.(?:local|development|production|staging|test))*$/i
 const PAGE_FILE = /\.(?:html?|m?js|css)$/i
 
 const work = { listFiles, listSecrets, measureFiles, findAddresses, copyFiles, pack }
@@ -92,7 +93,7 @@ function listAll({ root, folder, plugin }: Listing): string[] {
     const { name } = entry
     const isAtRoot = names.length === 1
     if (!entry.isFile() && !entry.isDirectory()) return false
-    if (name === 'node_modules') return false
+    if (name === 'node_modules' || isHalfWritten(name)) return false
     if (name.startsWith('.')) return plugin && isAtRoot && name === '.brivalto-plugin'
     if (plugin) return true
     if (name === 'AGENTS.md' || (isAtRoot && name === PROJECT_FILE_NAME)) return false

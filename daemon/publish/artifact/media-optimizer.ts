@@ -8,7 +8,7 @@ import { makeTemporaryFolder } from '../temporary-folders.ts'
 import { stripPublishAvifMetadata } from './avif-metadata.ts'
 import { stripPublishJpegMetadata } from './jpeg-metadata.ts'
 import { compressPublishPng, MAX_IMAGE_BYTES, stripPublishPngMetadata } from './png-compression.ts'
-import { copyWithoutVideoMetadata } from './video-metadata.ts'
+import { copyWithoutVideoMetadata, WEBM_START } from './video-metadata.ts'
 import { stripPublishWebpMetadata } from './webp-metadata.ts'
 
 /** Returns its input when there is nothing to gain. */
@@ -30,6 +30,7 @@ function formatOf(start: Buffer): Optimize | 'video' | undefined {
   if (type === 'image/png') return optimizePng
   if (type === 'image/jpeg') return stripPublishJpegMetadata
   if (type === 'image/webp') return stripPublishWebpMetadata
+  if (start.readUInt32BE() === WEBM_START) return 'video'
   if (start.toString('latin1', 4, 8) !== 'ftyp') return undefined
   const brand = start.toString('latin1', 8, 12)
   if (PICTURE_BRANDS.includes(brand)) return stripPublishAvifMetadata
