@@ -65,7 +65,8 @@ export function readIncoming(
     ...incoming,
     client: isPreviewClient(client) ? client : undefined,
     view: isPreviewSource(view) ? view : undefined,
-    previous: known ?? (isFromGame ? pages.newest : undefined),
+    // Other players' tabs load again when the game is started again, and nothing is known of them then.
+    previous: known ?? (isFromGame && destination !== 'document' ? pages.newest : undefined),
   }
 }
 

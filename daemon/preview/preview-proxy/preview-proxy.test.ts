@@ -121,8 +121,11 @@ test('other players leave the editor its page, also those with a copy of its add
   const editor = `${proxy.url}/?__brivalto_client=c1&__brivalto_view=editor`
   await fetch(editor)
   await fetch(proxy.url)
-  await fetch(`${editor}&room=ABC`, { headers: { 'sec-fetch-dest': 'document' } })
-  const pages = await Promise.all([1, 2, 3].map((page) => listenAs(proxy.url, page)))
+  const tab = { 'sec-fetch-dest': 'document' }
+  await fetch(`${editor}&room=ABC`, { headers: tab })
+  await fetch(editor)
+  await fetch(proxy.url, { headers: { ...tab, 'sec-fetch-site': 'same-origin' } }) // opened before the game's restart
+  const pages = await Promise.all([2, 3, 4, 5].map((page) => listenAs(proxy.url, page)))
   for (const page of pages) expect(await page.next()).toMatchObject({ reload: 0 })
   proxy.reload()
   for (const page of pages) expect(await page.next()).toEqual({ reload: 1 })
