@@ -240,6 +240,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
     pluginWrites: plugins.writes,
     restoreLocalMultiplayer,
     isAgentWorking: (projectId) => agent.agents.isProjectBusy(projectId),
+    interfaceOrigins: options.allowedOrigins,
   })
 
   const agentRuntimes = createAgentRuntimeServices({

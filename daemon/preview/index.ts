@@ -16,6 +16,7 @@ interface Needs {
   webBuild: BuildWebVersion
   restoreLocalMultiplayer: (project: ProjectRecord) => Promise<void>
   isAgentWorking: (projectId: string) => boolean
+  interfaceOrigins?: string[]
 }
 
 /** The projects' running games and their tuning values. */
@@ -26,6 +27,7 @@ export function createPreviewServices({
   webBuild,
   restoreLocalMultiplayer,
   isAgentWorking,
+  interfaceOrigins,
 }: Needs) {
   const tuning = new GameTuning({
     push: (project, values) => manager.setTuning(project, values),
@@ -38,6 +40,7 @@ export function createPreviewServices({
     beforeAutomaticStart: restoreLocalMultiplayer,
     installs,
     isAgentWorking,
+    interfaceOrigins,
   })
 
   return {

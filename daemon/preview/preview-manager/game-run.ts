@@ -6,6 +6,8 @@ import type { PreviewProxy } from '../preview-proxy/index.ts'
 export class GameRun {
   #open = new Map<object, () => Promise<void>>()
   #closing = new Set<Promise<void>>()
+  /** Where the game's server listens, once it answers. */
+  address: string | undefined
   proxy: PreviewProxy | undefined
 
   addProcess(child: ChildProcess) {

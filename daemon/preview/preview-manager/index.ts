@@ -23,6 +23,8 @@ export interface PreviewManagerOptions {
   /** Instead of each project's own idle minutes. */
   idleTimeoutMs?: number
   installTimeoutMs?: number
+  /** Where the application's own pages are served. */
+  interfaceOrigins?: string[]
 }
 
 /** Runs the games of the projects: at most one preview of a project, and few that nobody looks at. */
@@ -33,7 +35,13 @@ export class PreviewManager {
 
   constructor(
     events: Pick<RuntimeEventBus, 'publish'>,
-    { webBuild, leaseTimeoutMs = LEASE_TERM, installTimeoutMs = 120_000, ...options }: PreviewManagerOptions,
+    {
+      webBuild,
+      leaseTimeoutMs = LEASE_TERM,
+      installTimeoutMs = 120_000,
+      interfaceOrigins = [],
+      ...options
+    }: PreviewManagerOptions,
   ) {
     const left = () => void this.collectIdle().catch(() => {})
     this.#services = {
@@ -42,6 +50,9 @@ export class PreviewManager {
       webBuilds: new WebBuilds(webBuild),
       leaseTimeoutMs,
       installTimeoutMs,
+      isTaken: (port) =>
+        interfaceOrigins.some((origin) => URL.parse(origin)?.port === port) ||
+        [...this.#previews.values()].some((preview) => preview.hasPort(port)),
       left,
     }
     this.#sweep = setInterval(left, IDLE_SWEEP).unref()

@@ -9,10 +9,12 @@ import { previewManager } from '../../../tests/support/preview-manager.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { watchFolder } from '../../core/files/folder-watch.ts'
+import { availablePort } from '../../core/http/loopback.ts'
 import type { PreviewManagerOptions } from './index.ts'
 
 vi.mock(import('../../core/files/folder-watch.ts'), { spy: true })
 
+const VITE = fileURLToPath(new URL('../../bin/vite.js', import.meta.resolve('vite')))
 const PAGE = { 'index.html': '<h1>Game</h1>' }
 
 async function previewOf(
@@ -341,11 +343,33 @@ test.each([{ dev: 'node server.cjs & npm run client', client: 'vite' }, { dev: '
       'index.html': '<h1>Level 1</h1>',
       'node_modules/.bin/README': '',
     })
-    const vite = fileURLToPath(new URL('../../bin/vite.js', import.meta.resolve('vite')))
-    await symlink(vite, join(project.workspacePath, 'node_modules/.bin/vite'))
+    await symlink(VITE, join(project.workspacePath, 'node_modules/.bin/vite'))
     expect(await (await fetch(await manager.start(project))).text()).toContain('<h1>Level 1</h1>')
   },
 )
+
+test.each([
+  { dev: 'cd client && npm run dev', log: '' },
+  { dev: 'npm run dev -w client', log: '' },
+  { dev: 'node server.cjs', log: 'Try http://127.0.0.1:{other}, then http://localhost:{port}/' },
+  { dev: 'node server.cjs', log: 'Example app listening on port {port}' },
+])('a server that chooses its own port is found by its log: $dev $log', async ({ dev, log }) => {
+  const { manager, project } = await previewOf({
+    'package.json': JSON.stringify({ workspaces: ['client'], scripts: { dev } }),
+    'client/package.json': JSON.stringify({ name: 'client', scripts: { dev: 'vite' } }),
+    'client/index.html': '<h1>Level 1</h1>',
+    'client/node_modules/.bin/README': '',
+  })
+  await symlink(VITE, join(project.workspacePath, 'client/node_modules/.bin/vite'))
+  const other = await projectWith({ 'index.html': '<h1>Another game</h1>' })
+  const [port, otherPort] = [await availablePort(), new URL(await manager.start(other)).port]
+  const printed = log.replace('{port}', String(port)).replace('{other}', otherPort)
+  await writeFiles(project.workspacePath, {
+    'server.cjs': `console.log('${printed}'); require('node:http')
+      .createServer((request, response) => response.end('<h1>Level 1</h1>')).listen(${port})`,
+  })
+  expect(await (await fetch(await manager.start(project))).text()).toContain('<h1>Level 1</h1>')
+})
 
 test('a stop ends an install, and tells of nothing but the stop', async () => {
   const { manager, project, seen } = await previewOf({

@@ -107,6 +107,11 @@ export class ProjectPreview {
     return this.#run.proxy
   }
 
+  /** Whether its running game, or the proxy in front of it, listens on this port. */
+  hasPort(port: string): boolean {
+    return [this.#run.address, this.proxy?.url].some((own) => own !== undefined && new URL(own).port === port)
+  }
+
   get hasNeverRun(): boolean {
     return this.project.preview.status === 'stopped' && this.#revision === 0
   }
@@ -334,6 +339,7 @@ export class ProjectPreview {
         },
         this.#services,
       )
+      run.address = address
       const proxy = await this.#openProxy(run, address, check)
       await this.#watch?.begun // or a page could load before a change that nobody notices
       if (this.#cannotWatch) this.#state.log(NOT_WATCHED)

@@ -11,6 +11,10 @@ const OUTPUT_WAIT = 500
 const FLOOD_LENGTH = 32 * 1024
 const FLOOD_PAUSE = 25
 const PAGE_ADDRESS = /\b(?:Local|Loopback):?\s+(http:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):\d+)/
+/** "http://localhost:3000", "listening on port 3000", "listening on *:3000" */
+const NAMED_PORT =
+  /(?:http:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\]):|\b(?:on|at|port):? \*?:?)(\d{4,5})\b/gi
+const TAKEN_PORT = /\balready\b|\bin use\b|EADDRINUSE/i
 
 /** The end of what programs wrote, without their colours. */
 export class OutputTail {
@@ -61,6 +65,13 @@ export class ProjectProgram {
   /** Where it says that it serves its page, in the way of the usual development servers. */
   get printedAddress(): string | undefined {
     return PAGE_ADDRESS.exec(this.#output.toString())?.[1]
+  }
+
+  /** The ports of this computer that it names: where it listens, but maybe also those of servers that it uses. */
+  get namedPorts(): Set<string> {
+    const lines = this.#output.toString().split('\n')
+    const usable = lines.filter((line) => !TAKEN_PORT.test(line))
+    return new Set(usable.flatMap((line) => Array.from(line.matchAll(NAMED_PORT), ([, port]) => port!)))
   }
 
   /** The message, followed by the program's last output. */

@@ -7,6 +7,7 @@ import {
 } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { urlToHttpOptions } from 'node:url'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY, previewPagePath } from '#shared/preview/preview-page.ts'
 import { cookiePrefix } from './game-cookies.ts'
@@ -87,7 +88,7 @@ export class GameForwarder {
   }
 
   #request(agent: Agent, path: string, { method }: IncomingMessage, headers: IncomingHttpHeaders) {
-    const { hostname, port } = this.#game.target
+    const { hostname, port } = urlToHttpOptions(this.#game.target) // "::1" without brackets
     return httpRequest({ hostname, port, path, method, headers, agent })
   }
 
