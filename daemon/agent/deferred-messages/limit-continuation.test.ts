@@ -43,6 +43,15 @@ test('goes on after the reset, once the project is free', async () => {
   expect(await limits.status('game', 'talk')).toBeUndefined()
 })
 
+test('goes on soon after a sleep that was longer than the wait', async () => {
+  const { limits, send } = continuations()
+  limits.changed('game', 'talk', true)
+  await limits.status('game', 'talk')
+  vi.setSystemTime(NOW + 8 * HOUR) // the timers stood still
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(send).toHaveBeenCalledOnce()
+})
+
 test.each([
   {
     name: 'skipped',

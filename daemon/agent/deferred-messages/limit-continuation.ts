@@ -2,10 +2,8 @@ import type { LimitResume } from '#shared/agent/conversation-view.ts'
 import { limitResumeAt, type UsageLimit } from '#shared/agent/limit-resume.ts'
 import { conversationKey } from '../conversation-key.ts'
 
-/** How often a due continuation checks whether the project is free. */
-const PROJECT_BUSY_RETRY_MS = 30_000
-/** `setTimeout` fires at once for a longer delay. */
-const MAX_TIMEOUT = 2 ** 31 - 1
+/** The longest interval between two looks at the clock: a timer stands still while the computer sleeps. */
+const CHECK_MS = 30_000
 
 /** A conversation on an outside coding agent, as it is now. */
 export interface LimitSnapshot {
@@ -113,18 +111,18 @@ export class LimitContinuations {
           this.#options.warn('Could not continue after a usage limit', error)
         })
       },
-      Math.min(milliseconds, MAX_TIMEOUT),
+      Math.min(milliseconds, CHECK_MS),
     )
     schedule.timer.unref()
   }
 
   async #continue(schedule: Schedule) {
-    const snapshot = await this.#look(schedule)
-    if (!snapshot) return
     const left = (schedule.at ?? 0) - Date.now()
     if (left > 0) return this.#wait(schedule, left)
+    const snapshot = await this.#look(schedule)
+    if (!snapshot) return
     const willSend = snapshot.enabled && !schedule.skipped
-    if (willSend && snapshot.projectBusy) return this.#wait(schedule, PROJECT_BUSY_RETRY_MS)
+    if (willSend && snapshot.projectBusy) return this.#wait(schedule, CHECK_MS)
     this.#end(conversationKey(schedule.projectId, schedule.conversationId))
     if (willSend) snapshot.send()
   }

@@ -32,6 +32,7 @@ export class PreviewManager {
   #services: PreviewServices
   #previews = new Map<string, ProjectPreview>()
   #sweep: NodeJS.Timeout
+  #sweptAt = Date.now()
 
   constructor(
     events: Pick<RuntimeEventBus, 'publish'>,
@@ -43,7 +44,10 @@ export class PreviewManager {
       ...options
     }: PreviewManagerOptions,
   ) {
-    const left = () => void this.collectIdle().catch(() => {})
+    const left = () => {
+      this.#passOverSleep()
+      void this.collectIdle().catch(() => {})
+    }
     this.#services = {
       ...options,
       events,
@@ -102,6 +106,13 @@ export class PreviewManager {
       clearInterval(renewal)
       signal?.removeEventListener('abort', cancel)
     }
+  }
+
+  /** While the computer sleeps, the windows that show games do too. */
+  #passOverSleep() {
+    const hasSlept = Date.now() - this.#sweptAt > LEASE_TERM
+    this.#sweptAt = Date.now()
+    if (hasSlept) for (const { leases } of this.#previews.values()) leases.renewAll()
   }
 
   /** Stops previews that nobody has looked at for long enough, and those of too many that were left. */

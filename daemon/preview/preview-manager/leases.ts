@@ -21,6 +21,12 @@ export class PreviewLeases {
     return isNew
   }
 
+  /** For a time in which nobody could renew one. */
+  renewAll() {
+    for (const id of this.#expiries.keys()) this.take(id)
+    this.restartIdleTime()
+  }
+
   drop(id: string) {
     this.#expiries.delete(id)
   }

@@ -449,6 +449,21 @@ test('one preview that nobody looks at runs on, for a while', async () => {
   expect([second, kept].map(({ preview }) => preview.status)).toEqual(['stopped', 'ready'])
 })
 
+test('games that are shown run on after the computer slept', async () => {
+  const { manager, project: first } = await previewOf(PAGE)
+  const [second, third] = [await projectWith(PAGE), await projectWith(PAGE)]
+  for (const project of [first, second]) {
+    manager.acquire(project, 'editor:1')
+    await manager.start(project)
+  }
+  manager.acquire(third, 'editor:1')
+  vi.setSystemTime(Date.now() + 8 * 60 * 60_000)
+  onTestFinished(() => void vi.useRealTimers())
+  manager.release(third, 'editor:1')
+  await manager.collectIdle()
+  expect([first, second].map(({ preview }) => preview.status)).toEqual(['ready', 'ready'])
+})
+
 test('work holds a preview, and gives it time to be taken over', async () => {
   const { manager, project } = await previewOf(PAGE)
   const stop = new AbortController()
