@@ -83,6 +83,7 @@ test.each([
     says: 'npm error request to https://registry/tool failed, reason: getaddrinfo EAI_AGAIN',
     advice: 'Check the network connection',
   },
+  { says: 'npm ERR! code EIDLETIMEOUT', advice: 'Check the network connection' },
   { says: 'npm error code EUSAGE', advice: 'Brivalto could not be set up' },
 ])('"$says" is told with "$advice"', async ({ says, advice }) => {
   const start = (await createCheckout()).start('', { NPM_SAYS: says })

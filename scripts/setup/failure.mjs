@@ -1,5 +1,5 @@
 /** npm has the first words for whatever keeps it from an answer. */
-const NETWORK = /request to \S+ failed|trying to fetch|\bnetwork\b|ETIMEDOUT|ECONNRESET/
+const NETWORK = /request to \S+ failed|trying to fetch|\bnetwork\b|E\w*TIMED?OUT|ECONNRESET/
 
 const ADVICE = [
   [/ENOSPC|EDQUOT/, 'The disk is full: 1.5 GB must be free. Make room and try again.'],

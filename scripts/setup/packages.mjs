@@ -21,6 +21,7 @@ import {
   isOwnNodeNew,
   nodePackage,
   pinnedNode,
+  refuseOldNode,
   removeUnusableNode,
   runs,
 } from './pinned-node.mjs'
@@ -28,6 +29,8 @@ import { noteInstaller, PACKAGES, ROOT, RUNTIME } from './users.mjs'
 
 /** In bytes. */
 const NEEDED_SPACE = 1.5e9
+/** Behind a proxy that falls silent, `npm ping` waits for minutes. */
+const LONGEST_PING = 30_000
 
 const STAMP = '.brivalto-setup'
 const wanted = createHash('sha256')
@@ -50,7 +53,9 @@ export function hasPackages(withTools) {
  * nothing half done, and an npm that goes on after it harms nothing.
  */
 export async function installPackages(withTools) {
-  if (!nodePackage) findOwnNode() // fails before the long work
+  // Before the long work.
+  refuseOldNode()
+  if (!nodePackage) findOwnNode()
   console.error('Installing packages. This takes a few minutes the first time…')
   removeLeftovers()
   const staging = join(RUNTIME, `packages-${process.pid}`)
@@ -72,8 +77,8 @@ async function runNpm(folder, withTools) {
   // npm takes minutes to notice either, and goes on without optional packages that it can't fetch or write.
   const { bavail, bsize } = statfsSync(folder)
   if (bavail * bsize < NEEDED_SPACE) failBecause('There is no space left (ENOSPC).')
-  const ping = await npm(folder, ['ping'])
-  if (isNetworkFailure(ping.output)) failBecause(ping.output)
+  const problem = await networkProblem(folder)
+  if (problem) failBecause(problem)
 
   const node = isOwnNodeNew() ? undefined : await fetchNode(join(folder, 'node'))
   await install(folder, withTools ? '--include=dev' : '--omit=dev', node)
@@ -102,11 +107,9 @@ async function fetchNode(folder) {
 async function install(folder, tools, node) {
   const watch = setInterval(() => void tellOfLostNetwork(folder), 30_000)
   // No package needs its own scripts, and npm 12 runs none.
-  const { code, output } = await npm(
-    folder,
-    ['ci', tools, '--ignore-scripts', '--no-audit', '--no-fund'],
+  const { code, output } = await npm(folder, ['ci', tools, '--ignore-scripts', '--no-audit', '--no-fund'], {
     node,
-  )
+  })
   clearInterval(watch)
   if (code !== 0) failBecause(output)
 }
@@ -115,16 +118,26 @@ let isToldOfNetwork = false
 
 /** npm tries again for many minutes without a word. */
 async function tellOfLostNetwork(folder) {
-  if (isToldOfNetwork || !isNetworkFailure((await npm(folder, ['ping'])).output) || isToldOfNetwork) return
+  if (isToldOfNetwork || !(await networkProblem(folder)) || isToldOfNetwork) return
   isToldOfNetwork = true
   console.error('The connection to the package registry is lost. The installation goes on when it is back…')
 }
 
-async function npm(folder, parameters, node = process.env.npm_node_execpath ?? process.execPath) {
+async function networkProblem(folder) {
+  const { code, output } = await npm(folder, ['ping'], { timeout: LONGEST_PING })
+  if (code === null) return 'The package registry does not answer (ETIMEDOUT).'
+  return isNetworkFailure(output) ? output : undefined
+}
+
+async function npm(
+  folder,
+  parameters,
+  { node = process.env.npm_node_execpath ?? process.execPath, timeout } = {},
+) {
   // Under `npm start` it is that very npm. Other package managers name their own script here.
   const { npm_execpath: program, PATH } = process.env
   const env = { ...process.env, PATH: `${dirname(node)}${delimiter}${PATH}` }
-  const options = { cwd: folder, stdio: ['ignore', 'ignore', 'pipe'], env }
+  const options = { cwd: folder, stdio: ['ignore', 'ignore', 'pipe'], env, timeout, killSignal: 'SIGKILL' }
   const limits = ['--fetch-timeout=20000', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=4000']
   const all = [...parameters, '--loglevel=error', ...limits]
   const child =

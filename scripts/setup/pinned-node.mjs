@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { fail } from './failure.mjs'
 import { PACKAGES, ROOT } from './users.mjs'
 
-const { optionalDependencies } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'))
+const { engines, optionalDependencies } = JSON.parse(readFileSync(join(ROOT, 'package.json'), 'utf8'))
 const names = Object.keys(optionalDependencies).filter((name) => name.startsWith('node-'))
 const version = optionalDependencies[names[0]]
 const system = process.platform === 'win32' ? 'win' : process.platform
@@ -28,7 +28,20 @@ export function findOwnNode() {
 }
 
 export function isOwnNodeNew() {
-  return process.versions.node.localeCompare(version, 'en', { numeric: true }) >= 0
+  return isOwnNodeAtLeast(version)
+}
+
+/** The npm that comes with an older one leaves out every package that names a C library. */
+export function refuseOldNode() {
+  const oldest = engines?.node.slice('>='.length)
+  if (oldest && !isOwnNodeAtLeast(oldest))
+    fail(
+      `Brivalto needs Node ${oldest} or later to install its packages, and this is ${process.versions.node}. Install a newer one from nodejs.org and try again.`,
+    )
+}
+
+function isOwnNodeAtLeast(oldest) {
+  return process.versions.node.localeCompare(oldest, 'en', { numeric: true }) >= 0
 }
 
 /** So that the machine's own takes its place, as on a Linux with another C library. */
