@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { lstat, mkdir, readdir, readFile, truncate, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
@@ -46,6 +48,20 @@ test('files are stored under the ids that git gives them, large ones too', async
   }
   await expect(writeFileBlob(store, path, BUFFERED_BYTES + 2)).rejects.toThrow('changed while it was read')
 })
+
+test.each([100_000, BUFFERED_BYTES + 1])(
+  '%i bytes that do not compress are stored as they are, and git reads them',
+  async (size) => {
+    const path = join(store, '..', 'film.mp4')
+    const content = randomBytes(size)
+    await writeFile(path, content)
+    const oid = await writeFileBlob(store, path, size)
+    expect((await lstat(objectPath(store, oid))).size).toBeGreaterThan(size)
+    const git = ['--git-dir', store, 'cat-file', 'blob', oid]
+    expect(content.equals(execFileSync('git', git, { maxBuffer: Infinity }))).toBe(true)
+    await verifyBlob(store, oid)
+  },
+)
 
 test('trees stand in the order of their names, a folder as if it ended in a slash', async () => {
   expect(await writeTree(store, [])).toBe(EMPTY_TREE)

@@ -21,8 +21,15 @@ import { ObjectVerifier } from './verifier.ts'
 
 /** Files up to this size are read whole; larger ones are streamed, and read twice. */
 export const BUFFERED_BYTES = 4 * 1024 * 1024
-/** Assets hardly compress, so speed matters more than size. */
-const COMPRESSION = { level: 1 }
+/** Speed matters more than size. */
+const COMPRESSED = 1
+/** Git also reads zlib's uncompressed blocks. */
+const STORED = 0
+/** Smaller content is compressed without a trial. */
+const TRIED_BYTES = 64 * 1024
+const SAMPLE_BYTES = 8 * 1024
+const SAMPLED_AT = [0.25, 0.5, 0.75]
+const CHUNK_BYTES = 1024 * 1024
 /** Below this, compressing takes less time than handing the work to another thread. */
 const SMALL_CONTENT_BYTES = 8 * 1024
 const MIN_CHUNK_BYTES = 1024
@@ -50,7 +57,7 @@ export async function fileBlobId(file: string, size: number): Promise<string> {
 async function* fileContent(file: string, size: number): AsyncGenerator<Buffer> {
   let length = 0
   try {
-    for await (const chunk of createReadStream(file, { end: size - 1, highWaterMark: 1024 * 1024 })) {
+    for await (const chunk of createReadStream(file, { end: size - 1, highWaterMark: CHUNK_BYTES })) {
       length += (chunk as Buffer).length
       yield chunk as Buffer
     }
@@ -124,7 +131,21 @@ async function compress(object: Buffer): Promise<Buffer> {
 
 /** One output chunk: with the default size, a large object would make dozens of trips through the thread pool. */
 function compressionOf(object: Uint8Array): ZlibOptions {
-  return { ...COMPRESSION, chunkSize: object.length + MIN_CHUNK_BYTES }
+  const chunkSize = object.length + MIN_CHUNK_BYTES
+  if (object.length < TRIED_BYTES) return { level: COMPRESSED, chunkSize }
+  const samples = samplesOf(object.length).map((start) => object.subarray(start, start + SAMPLE_BYTES))
+  return { level: levelFor(samples), chunkSize }
+}
+
+/** Pictures, films and songs are compressed already, and trying again would take most of a snapshot's time. */
+function levelFor(samples: Uint8Array[]): number {
+  const shrinks = (sample: Uint8Array) =>
+    deflateSync(sample, { level: COMPRESSED }).length < sample.length * 0.95
+  return samples.some(shrinks) ? COMPRESSED : STORED
+}
+
+function samplesOf(size: number): number[] {
+  return SAMPLED_AT.map((part) => Math.floor(size * part))
 }
 
 /** Stores a workspace file; `size` is what `lstat` said. */
@@ -158,8 +179,21 @@ async function streamObject(file: string, size: number, oid: string, temporary: 
       yield chunk
     }
   }
-  await pipeline(object, createDeflate(COMPRESSION), createWriteStream(temporary, { flags: 'wx' }))
+  const compression = createDeflate({
+    level: levelFor(await readSamples(file, size)),
+    chunkSize: CHUNK_BYTES,
+  })
+  await pipeline(object, compression, createWriteStream(temporary, { flags: 'wx' }))
   if (hash.digest('hex') !== oid) throw new FileChangedError(file)
+}
+
+async function readSamples(file: string, size: number): Promise<Uint8Array[]> {
+  await using handle = await fromSource(open(file))
+  const read = async (start: number) => {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(SAMPLE_BYTES), 0, SAMPLE_BYTES, start)
+    return buffer.subarray(0, bytesRead)
+  }
+  return await fromSource(Promise.all(samplesOf(size).map(read)))
 }
 
 /** Stores a file that keeps changing while it is read, from a copy. */
