@@ -68,6 +68,12 @@ const bench: Bench = async () => {
     const counting = await timed(() =>
       checkpoints.summarize({ workspacePath, storagePath: folder }, before, after),
     )
+    const project = { workspacePath, storagePath: folder }
+    await addFiles(join(workspacePath, 'turn'), 3_000, () => source(1))
+    const turnEnd = await snapshot()
+    const undoing = await timed(() => checkpoints.undo(project, { before: after, after: turnEnd }))
+    await addFiles(join(workspacePath, 'art'), 24, () => randomBytes(8 * 1024 * 1024))
+    const pictures = await timed(snapshot)
     return [
       {
         what: 'First checkpoint of 20,000 files (300 MB)',
@@ -93,6 +99,8 @@ const bench: Bench = async () => {
         referenceName: 'git status',
       },
       { what: 'Counting the changed lines of 500 files', ours: counting, limit: 1_000 },
+      { what: 'Undoing a turn that added 3,000 files', ours: undoing, limit: 3_000 },
+      { what: 'A checkpoint after 24 new pictures of 8 MB', ours: pictures, limit: 2_000 },
     ]
   } finally {
     await rm(folder, { recursive: true, force: true })
@@ -112,6 +120,11 @@ async function writeGame(folder: string): Promise<string[]> {
     files.push(path)
   }
   return files
+}
+
+async function addFiles(folder: string, count: number, content: () => string | Buffer) {
+  await mkdir(folder)
+  for (let index = 0; index < count; index++) await writeFile(join(folder, `new ${index}`), content())
 }
 
 function source(seed: number): string {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { constants, createReadStream, createWriteStream, readFileSync } from 'node:fs'
-import { open, readFile, stat, writeFile } from 'node:fs/promises'
+import { open, readFile, writeFile } from 'node:fs/promises'
 import { Writable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
@@ -124,10 +124,7 @@ export async function writeBlobTo(
   mode: number,
   check: () => Promise<void> = async () => {},
 ): Promise<void> {
-  const size = await stat(objectPath(store, oid)).then(
-    (stats) => stats.size,
-    () => 0,
-  )
+  const size = lstatIfPresent(objectPath(store, oid))?.size ?? 0
   if (size <= BUFFERED_OBJECT_BYTES) {
     const content = await readObject(store, oid, 'blob')
     await check()

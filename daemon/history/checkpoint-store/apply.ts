@@ -165,21 +165,27 @@ class FileChanger {
     this.#expected = expected
   }
 
-  /** Stops at the first failure, and rejects once all running writes have ended. */
+  /** Places nothing when a removal fails. Rejects once everything under way has ended. */
   async make(changes: FileChange[]): Promise<void> {
     // Removals go first, so that a file can take the place of a folder and the other way round.
-    for (const change of changes.filter(({ to }) => !to)) await this.#remove(change)
+    await this.#removeAll(changes)
     await this.#placeAll(changes)
   }
 
   /** Applies as many changes as possible, then throws the first failure. */
   async makeAll(changes: FileChange[]): Promise<void> {
     const failures: unknown[] = []
-    for (const change of changes.filter(({ to }) => !to)) {
-      await this.#remove(change).catch((error: unknown) => failures.push(error))
-    }
+    await this.#removeAll(changes).catch((error: unknown) => failures.push(error))
     await this.#placeAll(changes).catch((error: unknown) => failures.push(error))
     if (failures.length > 0) throw failures[0]
+  }
+
+  async #removeAll(changes: FileChange[]): Promise<void> {
+    const removals = changes.filter(({ to }) => !to)
+    await all(removals.map((change) => this.#tools.limit(() => this.#remove(change))))
+    // Only now: to another removal in it, a folder that goes meanwhile would look swapped.
+    const folders = new Map(removals.map(({ path }) => [parentOf(path), path]))
+    for (const path of folders.values()) await this.#paths.removeEmptyParents(path)
   }
 
   async #placeAll(changes: FileChange[]): Promise<void> {
@@ -197,7 +203,6 @@ class FileChanger {
       await rm(this.#paths.resolve(change.path), { force: true })
     })
     this.made.push(change)
-    await this.#paths.removeEmptyParents(change.path)
   }
 
   async #place(change: FileChange, to: FileSide): Promise<void> {
@@ -238,8 +243,10 @@ class FileChanger {
     const kept = replaced?.isFile() ? replaced.mode & 0o777 : undefined
     await writeBlobTo(this.#store, oid, place, kept ?? 0o666, check)
     await check()
-    const permissions = kept ?? lstatIfPresent(place)!.mode & 0o777
-    await chmod(place, mode === '100755' ? permissions | ((permissions & 0o444) >> 2) : permissions & ~0o111)
+    const written = lstatIfPresent(place)!.mode & 0o777
+    const permissions = kept ?? written
+    const wanted = mode === '100755' ? permissions | ((permissions & 0o444) >> 2) : permissions & ~0o111
+    if (wanted !== written) await chmod(place, wanted)
   }
 
   /** Makes sure that a new file's path is free, removing folders there that hold no files. */

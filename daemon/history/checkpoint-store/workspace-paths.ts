@@ -1,11 +1,15 @@
-import type { Stats } from 'node:fs'
-import { lstat, mkdir, readdir, realpath, rmdir } from 'node:fs/promises'
+import { realpathSync, type Stats } from 'node:fs'
+import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { joinPath, parents } from '../../core/files/slash-path.ts'
 import { lstatIfPresent } from '../checkpoint-objects/file-signature.ts'
 import { excluded, type GitignoreRules } from './coverage.ts'
 import type { Identity } from './recorded-folder.ts'
 import { folded, within } from './unread-places.ts'
+
+/** The event loop is let go after so many, which take a few milliseconds. */
+const CHECKS_AT_ONCE = 64
 
 /** Something else changed the workspace while a snapshot or a restore worked on it. */
 export class CheckpointChangedError extends Error {
@@ -38,6 +42,7 @@ export class WorkspacePaths {
   /** The first recorded path for each folded spelling, for case-insensitive file systems. */
   #spellings = new Map<string, string>()
   #creating = new Map<string, Promise<void>>()
+  #checks = 0
 
   private constructor(workspace: string, realPath: string) {
     this.#workspace = workspace
@@ -45,7 +50,7 @@ export class WorkspacePaths {
   }
 
   static async open(workspace: string): Promise<WorkspacePaths> {
-    const paths = new WorkspacePaths(workspace, await realpath(workspace))
+    const paths = new WorkspacePaths(workspace, realpathSync.native(workspace))
     paths.record('', await lstat(workspace))
     await paths.check('')
     return paths
@@ -73,26 +78,37 @@ export class WorkspacePaths {
 
   /** Fails unless every folder on the way to a path is the recorded one. */
   async check(path: string): Promise<void> {
+    if (++this.#checks % CHECKS_AT_ONCE === 0) await nextTurn()
     const folders = path === '' ? [''] : ['', ...parents(path)]
-    const known = await Promise.all([this.#isAtItsPlace(), ...folders.map((folder) => this.#isKnown(folder))])
-    if (known.includes(false)) throw new CheckpointChangedError(path)
+    if (!this.#isAtItsPlace() || !folders.every((folder) => this.#isKnown(folder)))
+      throw new CheckpointChangedError(path)
   }
 
   /** Fails unless the folder itself is the recorded one too. */
   async directory(folder: string): Promise<void> {
-    const [isKnown] = await Promise.all([this.#isKnown(folder), this.check(folder)])
-    if (!isKnown) throw new CheckpointChangedError(folder)
+    await this.check(folder)
+    if (!this.#isKnown(folder)) throw new CheckpointChangedError(folder)
   }
 
-  async #isAtItsPlace(): Promise<boolean> {
-    return (await realpath(this.#workspace).catch(() => undefined)) === this.#realPath
+  // Synchronous: for each file that is put back they are asked dozens of times, and async calls took most of the time.
+
+  #isAtItsPlace(): boolean {
+    try {
+      return realpathSync.native(this.#workspace) === this.#realPath
+    } catch {
+      return false
+    }
   }
 
-  async #isKnown(folder: string): Promise<boolean> {
+  #isKnown(folder: string): boolean {
     const identity = this.#recorded(folder)
     if (!identity) return false
-    const stats = await lstat(this.resolve(folder)).catch(() => undefined)
-    return stats !== undefined && stats.isDirectory() && isSame(stats, identity)
+    try {
+      const stats = lstatIfPresent(this.resolve(folder))
+      return stats !== undefined && stats.isDirectory() && isSame(stats, identity)
+    } catch {
+      return false
+    }
   }
 
   /** The folder that was recorded under this path. */
