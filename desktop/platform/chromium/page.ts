@@ -10,7 +10,7 @@ import { followConsole } from './page-console.ts'
 import { reserveShortcut, watchPresses } from './page-input.ts'
 
 /** A page requests it to ask, while its script waits, whether the person can be shown a dialog now. */
-export const DIALOG_QUESTION = 'http://brivalto.invalid/dialog'
+export const DIALOG_QUESTION = 'https://brivalto.invalid/dialog'
 
 interface FrameRecord {
   url: string
