@@ -70,12 +70,13 @@ export class PublishingService {
     return { publishing: work?.isPublishing ?? false, ...(work?.upload && { upload: work.upload }) }
   }
 
-  /** Ends the project's publication, unless the cloud has the whole game and says in time that it is online. */
+  /** Ends the project's publication or export, unless the cloud has the whole game and says in time that it is online. */
   async cancel(projectId: string): Promise<void> {
     const work = this.#work.get(projectId)
-    if (!work?.isPublishing) return
+    if (!work) return
     if (isUploaded(work)) await settlesWithin(work.ended.promise, ANSWER_WAIT)
-    work.stop.abort(withCode(PUBLISH_CANCELLED, new PublishError('Publishing was cancelled.')))
+    const message = `${work.isPublishing ? 'Publishing' : 'The export'} was cancelled.`
+    work.stop.abort(withCode(PUBLISH_CANCELLED, new PublishError(message)))
     await work.ended.promise
   }
 

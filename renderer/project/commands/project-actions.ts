@@ -4,7 +4,7 @@ import { saveServiceDownload } from '../../client/downloads.ts'
 import { stopPluginCommand } from '../../client/requests/plugin-pages.ts'
 import { startPreview, stopPreview } from '../../client/requests/preview.ts'
 import { deleteProject, renameProject } from '../../client/requests/projects.ts'
-import { getPublishContents } from '../../client/requests/publishing.ts'
+import { cancelPublishing, getPublishContents } from '../../client/requests/publishing.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
 import { refreshSidebarProjects, updateSidebarProject } from '../../shell/sidebar/sidebar-projects.ts'
@@ -18,10 +18,12 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
   const { project } = projectWindow.conversation
   if (!project || projectWindow.state.exporting) return
   projectWindow.set({ exporting: kind })
+  const isCancelled = () => projectWindow.state.exporting === 'cancelling'
   try {
     const version = getWorkspaceVersion(project.id)
     await projectWindow.savePanel?.()
     await closeGuardRegistry.flush()
+    if (isCancelled()) return
     const suffix = kind === 'web' ? ` (${t('workspace.webBuildSuffix')})` : ''
     const fileName = `${project.name}${suffix}.zip`
     const isSaved = await saveServiceDownload(
@@ -34,10 +36,16 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     if (isSaved) projectWindow.host.toast({ title: t('workspace.exported', { fileName }), tone: 'success' })
     if (isSaved && kind === 'web') await noticeLimits(projectWindow)
   } catch (error) {
-    reportBuild(projectWindow, error)
+    if (!isCancelled()) reportBuild(projectWindow, error)
   } finally {
     projectWindow.set({ exporting: undefined })
   }
+}
+
+/** Ends the export of the game as a web page. */
+export async function cancelExport(projectWindow: ProjectWindow) {
+  projectWindow.set({ exporting: 'cancelling' })
+  await cancelPublishing(projectWindow.projectId).catch((error) => projectWindow.report(error))
 }
 
 /** Says of a build that leaves this computer where it can't be played. */

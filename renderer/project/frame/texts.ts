@@ -14,6 +14,7 @@ addTexts({
   workspace: {
     exported: ['Exported “{{fileName}}”', '已导出“{{fileName}}”'],
     buildFailed: ['The web build failed', '网页版构建失败'],
+    cancelExport: ['Cancel the export', '取消导出'],
     cancelPublishing: ['Cancel publishing', '取消发布'],
     exportedForRoot: [
       '{{file}} loads {{path}} from the root of its server, so the exported game doesn’t find it in a folder. Ask the agent to use relative addresses.',

@@ -9,7 +9,7 @@ import { Spinner } from '../../ui/kit/waiting.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import { buildsWeb, runsPluginCode, usePluginCommands } from '../../widgets/plugins/plugin-commands.ts'
 import { PluginToolbar } from '../../widgets/plugins/plugin-toolbar.tsx'
-import { exportProject, noticeLimits } from '../commands/project-actions.ts'
+import { cancelExport, exportProject, noticeLimits } from '../commands/project-actions.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import { publishButtonState } from './publish-button-state.ts'
@@ -47,7 +47,7 @@ function PublishMenu() {
   const state = project && publishButtonState(project, { publishing, agentBusy, plugins: commands.length })
   if (!state) return null
 
-  const isExportingWeb = exporting === 'web'
+  const isExportingWeb = exporting === 'web' || exporting === 'cancelling'
   const builtIn: MenuItem[] = [
     {
       label: t('workspace.publishToCommunity'),
@@ -61,6 +61,9 @@ function PublishMenu() {
       disabled: exporting !== undefined,
       onSelect: () => void exportProject(projectWindow, 'web'),
     },
+    ...(exporting === 'web'
+      ? [{ label: t('workspace.cancelExport'), onSelect: () => void cancelExport(projectWindow) }]
+      : []),
   ]
   const publishWith = async (command: PluginCommandView) => {
     if (!runsPluginCode(command)) return run(command)

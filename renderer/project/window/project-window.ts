@@ -69,7 +69,7 @@ export interface WindowState {
   publishing: boolean
   /** This window runs it, so that the service may not know of it: a plugin publishes, or the person signs in first. */
   publishesHere?: boolean
-  exporting?: 'project' | 'web'
+  exporting?: 'project' | 'web' | 'cancelling'
 
   /** What the composer says under itself, apart from failures. */
   composerStatus?: string

@@ -1,8 +1,8 @@
 import { useId, useLayoutEffect, useRef, useState, type SubmitEvent } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import type { PageRename } from '#shared/publish/publish-v1.ts'
+import { PUBLISH_CANCELLED, type PageRename } from '#shared/publish/publish-v1.ts'
 import type { GameMetadata } from '#shared/publish/published-game.ts'
-import { errorText } from '../../client/api-error.ts'
+import { ApiError, errorText } from '../../client/api-error.ts'
 import { LOCAL_DEBUG_SESSION_ACTIVE } from '../../client/local-debug.ts'
 import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
@@ -67,7 +67,8 @@ function ProjectPublishDialog({
   const [fixPrompt, setFixPrompt] = useState<string>()
   const action = useAction((failure) => {
     setFixPrompt(buildFixPrompt(failure))
-    return errorText(failure)
+    const isCancelled = failure instanceof ApiError && failure.code === PUBLISH_CANCELLED
+    return isCancelled ? '' : errorText(failure) // a person's own stop is no failure
   })
   const cover = useCoverEditor(project.id, showsForm, action)
   const busy = publishing || action.busy

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import sharp from 'sharp'
@@ -15,6 +15,7 @@ import {
 import { CLOUD_TOKEN, startPublishCloud } from '../../publish/publish-cloud.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
 import { solidImage } from '../../support/media/sample-media.ts'
+import { isProcessRunning } from '../../support/processes.ts'
 import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface('localDebugInterfaceUrl')
@@ -134,6 +135,31 @@ test('a publication that takes its time is still shown after a reload', async ()
   await writeFile(join(workspacePath, 'dist/index.html'), PAGE)
   await publishGame(service, id)
   await page.getByText('The game is published').waitFor()
+})
+
+test('an export and a publication are cancelled where they show that they run', async () => {
+  const service = await startLocalDebugService()
+  const script = 'fs.writeFileSync("pid", `${process.pid}`); setInterval(() => {}, 1000)'
+  const { id, workspacePath } = await addGame(service, builtBy(script))
+  const pid = async () => Number(await readFile(join(workspacePath, 'pid'), 'utf8').catch(() => 0))
+  const { page } = await app.openPage(`#/projects/${id}`, { service })
+
+  await choose(page, 'Export web build')
+  await expect.poll(pid).toBeGreaterThan(0)
+  const exporting = await pid()
+  await page.getByRole('button', { name: /Publish$/ }).click()
+  await page.getByRole('menuitem', { name: 'Cancel the export' }).click()
+  await choose(page, 'Publish to the community')
+  expect(isProcessRunning(exporting)).toBe(false)
+
+  const dialog = page.getByRole('dialog')
+  const publish = dialog.getByRole('button', { name: 'Publish', exact: true })
+  await publish.click()
+  await expect.poll(pid).not.toBe(exporting)
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await publish.waitFor()
+  expect(isProcessRunning(await pid())).toBe(false)
+  expect(await page.getByRole('alert').count()).toBe(0)
 })
 
 test('without a cloud nothing is offered for publishing, and an export says where its rooms are', async () => {
