@@ -56,8 +56,8 @@ export class Browser extends EventEmitter<BrowserEvents> {
   readonly started: Promise<void>
   /** Resolves when the process has ended: to a sentence, unless it ended normally. */
   readonly ended: Promise<string | undefined>
-  /** A tab with this title is captured without a question. */
-  readonly captureTitle = randomUUID()
+  /** A tab with this title is captured without a question. The person sees it for a second. */
+  readonly captureTitle = `Getting ready to record ${randomUUID()}`
   readonly pages = new Map<string, ChromiumPage>()
   /** Those of `openPage`, which do something for the shell. */
   readonly workers = new Set<ChromiumPage>()
