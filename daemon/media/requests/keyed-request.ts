@@ -77,8 +77,9 @@ export class ProviderAnswer {
 }
 
 /**
- * Sends a request that carries a key, once; one with a body also after each refusal that says how long to wait. It follows no redirect: that comes back as a refusal with the redirect's
- * status. Throws the signal's reason when cancelled, else `NoAnswerError` or `AnswerTooLargeError`.
+ * Sends a request that carries a key, once; one with a body also after each refusal that waiting helps against. It
+ * follows no redirect: that comes back as a refusal with the redirect's status. Throws the signal's reason when
+ * cancelled, else `NoAnswerError` or `AnswerTooLargeError`.
  */
 export function sendKeyed(
   request: typeof fetch,
