@@ -95,7 +95,7 @@ async function createNativeSession(
     saveGeneratedImage: (...image) => needs.saveGeneratedImage(project.id, ...image),
     snapshotBeforeMessage: async (signal) => {
       const commit = await snapshot(project, signal)
-      void calls.watchGone(project.id)
+      void calls.watch(project.id)
       return commit
     },
     beforeTool: (tool) => calls.beforeReport(project.id, tool),

@@ -30,7 +30,7 @@ export interface SessionFactoryServices {
     callEnds(projectId: string, callId: string): Promise<void>
     whileAsked<T>(projectId: string, callId: string, answer: () => Promise<T>): Promise<T>
     beforeReport(projectId: string, tool: string): Promise<void>
-    watchGone(projectId: string): Promise<void>
+    watch(projectId: string): Promise<void>
   }
   outsideSessions: OutsideSessions
   plugins: {

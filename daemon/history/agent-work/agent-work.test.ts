@@ -75,18 +75,24 @@ test('a call of an outside agent may have begun shortly before its report, and n
   ])
 })
 
-test('what the person deleted before an outside agent wrote beside it stays so', async () => {
+/** Begins to watch as for an outside agent, and returns what the watch tells of changes. */
+async function watched() {
   const watch = Promise.withResolvers<FolderWatchListener>()
   vi.mocked(watchFolder).mockImplementationOnce(async (_folder, _ignored, listener) => {
     watch.resolve(listener)
     return async () => {}
   })
+  await work.watch('game')
+  return await watch.promise
+}
+
+test('what the person deleted before an outside agent wrote beside it stays so', async () => {
   for (const name of ['mine', "the agent's"]) await write(name)
   secondsPass(-1)
   const before = await snapshot()
-  await work.watchGone('game')
+  const watch = await watched()
   await rm(at('mine'))
-  ;(await watch.promise).gone!(['mine'])
+  watch.gone!(['mine'])
   vi.restoreAllMocks()
   await rm(at("the agent's"))
   await write('its')
@@ -98,6 +104,21 @@ test('what the person deleted before an outside agent wrote beside it stays so',
     { path: 'its', kind: 'added' },
     { path: "the agent's", kind: 'removed' },
   ])
+})
+
+test('what the person saved is there to come back when an outside agent removes it at once', async () => {
+  const before = await snapshot()
+  const watch = await watched()
+  const snapshots = vi.spyOn(store, 'snapshot')
+  await write('mine')
+  watch.changed(['mine'])
+  await expect.poll(() => snapshots.mock.settledResults.map(({ type }) => type)).toEqual(['fulfilled'])
+  await rm(at('mine'))
+  await report('1')
+  await end('1')
+  const after = await snapshot()
+
+  expect(await changes(before, after)).toEqual([{ path: 'mine', kind: 'removed' }])
 })
 
 test('what others made during a turn is there to come back when the agent removes or moves it', async () => {

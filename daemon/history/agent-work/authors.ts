@@ -5,7 +5,7 @@ import type { FileChange } from '../checkpoint-store/compare.ts'
 import type { Author, Period, Run, Write } from './run.ts'
 
 /** Others may change something between a call and its mark. In less time than this, that is taken for the agent's. */
-const SHORT_PAUSE = 200
+const SHORT_PAUSE = 100
 /** How far a file's time may differ from the clock. */
 const FILE_TIME_ERROR = 20
 

@@ -111,14 +111,14 @@ export class AgentWork {
   }
 
   /**
-   * Call when an outside agent begins a turn. It doesn't wait for the marks before its calls, and of a file that is gone
-   * by the time of one, only a watch tells whether it went before.
+   * Call when an outside agent begins a turn. It doesn't wait for the mark before a call, and may change or remove at once
+   * what the person has just saved. So that is marked as it comes, and a watch tells when files went.
    */
-  async watchGone(projectId: string): Promise<void> {
+  async watch(projectId: string): Promise<void> {
     const run = this.#runs.get(projectId)
     if (!run || run.unwatch) return
     const watch = watchFolder(run.project.workspacePath, UNRECORDED, {
-      changed: () => {},
+      changed: () => void this.#markWhenIdle(run),
       gone: (paths) => {
         const at = this.#now()
         for (const path of paths) run.gone.set(path.replaceAll(sep, '/'), at)
