@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
 import { copyFile, lstat, mkdir, mkdtemp, readdir, readlink, rm, symlink } from 'node:fs/promises'
-import { dirname, isAbsolute, join, posix, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import {
@@ -84,7 +84,7 @@ export async function createProject(creation: Creation, project: NewProject): Pr
 
 async function createIn(
   folder: string | undefined,
-  { name, type, pluginType }: NewProject,
+  { name, type, pluginType, workspacePath }: NewProject,
   { registry, recognizesEngine }: Creation,
 ) {
   const id = randomUUID()
@@ -92,6 +92,9 @@ async function createIn(
   if (folder) await readFolderType(folder, registry.library, fileTypeOf({ type, pluginType }))
   const found = folder ? await readFolderSettings(folder) : 'missing'
   const saved: Partial<FolderSettings> = typeof found === 'string' ? {} : found
+  // The person knows the project by the folder that they chose. A new plugin is named by what it will be.
+  const knownName =
+    name ?? saved.name ?? (workspacePath && type !== 'plugin' ? basename(workspacePath) : undefined)
 
   const webPreviewEnabled = async () => {
     if (saved.webPreviewEnabled !== undefined) return saved.webPreviewEnabled
@@ -103,8 +106,8 @@ async function createIn(
       ...saved,
       version: 1,
       id,
-      name: name ?? saved.name ?? defaultProjectName(type),
-      nameSource: name || typeof found !== 'string' ? 'manual' : 'default',
+      name: knownName ?? defaultProjectName(type),
+      nameSource: knownName === undefined ? 'default' : 'manual',
       type,
       pluginType,
       updatedAt,

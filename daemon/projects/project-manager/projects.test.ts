@@ -107,6 +107,14 @@ describe('creating', () => {
     expect(await projects.findByWorkspace(folder)).toBe(project)
   })
 
+  test('a folder without a saved name gives the project its own, for good', async () => {
+    const folder = await temporaryFolder()
+    const { projects } = await start(await temporaryFolder())
+    const project = await projects.create(undefined, 'web-game', folder)
+    expect(project.name).toBe(basename(folder))
+    expect(await projects.nameAutomatically(project.id, 'Star Miner')).toBeUndefined()
+  })
+
   test('a folder opened twice at once becomes one project', async () => {
     const folder = await temporaryFolder()
     const { projects } = await start(await temporaryFolder())

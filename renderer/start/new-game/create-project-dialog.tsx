@@ -162,9 +162,10 @@ export function CreateProjectDialog({
               maxLength={MAX_NAME_LENGTH}
               disabled={creation.running}
               placeholder={
-                firstMessage
+                folder.path?.split(/[\\/]/).findLast(Boolean) ??
+                (firstMessage
                   ? t('createDialog.namedFromPrompt')
-                  : untitledProjectName(projectTypeScope(choice.type).type)
+                  : untitledProjectName(projectTypeScope(choice.type).type))
               }
               onChange={({ currentTarget }) => setName(currentTarget.value)}
             />
