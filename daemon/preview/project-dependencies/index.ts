@@ -38,6 +38,8 @@ const LOCK_FILES = [
   'bun.lockb',
 ]
 
+const INSTALL_SCRIPT = /^(?:pre|post)?(?:install|prepare)$/
+
 /** The package manager refused by itself, and left no file half written. */
 export class InstallRefusedError extends Error {}
 
@@ -96,6 +98,7 @@ async function installProjectDependencies({
   // An install that was cut off can leave packages that look whole.
   const wasCutOff = await step(() => exists(pending))
   const hadPackages = await step(() => exists(join(folder, 'node_modules')))
+  if (!force && !wasCutOff && !hadPackages && !needsInstall(manifests)) return
   const isStale = force || wasCutOff || !hadPackages || (stamp !== undefined && stamp !== fingerprint)
   if (!isStale && (await step(() => hasAllDependencies(folder, manifests)))) {
     // The packages were installed by someone else: accept them and write the stamp.
@@ -165,6 +168,16 @@ async function dependencySnapshot(folder: string, manager: ProjectPackageManager
     if (bytes) hash.update(name).update(bytes)
   }
   return { fingerprint: hash.digest('hex'), manifests }
+}
+
+/** Besides fetching packages, an install links those of a workspace, and runs the project's scripts for it. */
+function needsInstall(manifests: Manifest[]) {
+  if (manifests.length > 1) return true
+  const { dependencies, devDependencies, optionalDependencies, peerDependencies, scripts } =
+    manifests[0]!.content
+  const declared = [dependencies, devDependencies, optionalDependencies, peerDependencies].filter(isRecord)
+  const hasInstallScript = isRecord(scripts) && Object.keys(scripts).some((name) => INSTALL_SCRIPT.test(name))
+  return hasInstallScript || declared.some((packages) => Object.keys(packages).length > 0)
 }
 
 function declarations(content: Manifest['content']) {

@@ -53,6 +53,16 @@ test('packages are installed when something about them changed, and only then', 
   expect(await both).toEqual([1, 1]) // one install served both
 })
 
+test.each([
+  { files: { 'package.json': { scripts: { dev: 'node .' }, dependencies: {} } }, runs: 0 },
+  { files: { 'package.json': { scripts: { postinstall: 'npm install --prefix client' } } }, runs: 1 },
+  { files: { 'package.json': { workspaces: ['client'] }, 'client/package.json': {} }, runs: 1 },
+])('with $files the package manager runs $runs times', async ({ files, runs }) => {
+  const { folder, ensure } = await projectFolder(files)
+  expect(await ensure()).toBe(runs)
+  if (runs === 0) expect(await readdir(folder)).toEqual(['package.json'])
+})
+
 test('an install that was cut off is done again from nothing', async () => {
   const { folder, ensure } = await projectFolder({ 'package.json': manifest })
   const fail = async () => {
