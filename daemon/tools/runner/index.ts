@@ -176,7 +176,7 @@ export class ToolRunner {
     } catch (error) {
       if (error instanceof UnstoredResultError && !(await this.#hasTask(order, recoveryId)))
         this.#unstored.set(recoveryId, { order, content: error.content })
-      else if (signal?.aborted && (await this.#isLeftBehind(order, recoveryId))) throw error
+      else if (signal?.aborted && (await this.#isOrderLeft(recoveryId))) throw error
       else if (isUnfetched(error) && !stored?.isUnfetched && (await this.#hasTask(order, recoveryId)))
         await this.#orders.change(recoveryId, { isUnfetched: true })
       else if (!goesOn(error, signal)) await this.#orders.remove(recoveryId)
@@ -329,6 +329,12 @@ export class ToolRunner {
     return isPlugin(selectedModel(toolId, request))
       ? this.#hasReceipt(recoveryId)
       : TASK_TOOLS.includes(toolId)
+  }
+
+  /** Whether a stopped order can be taken up. It may not have been written yet, or its project is gone. */
+  async #isOrderLeft(recoveryId: string): Promise<boolean> {
+    const order = await this.#orders.read(recoveryId)
+    return order !== undefined && this.#isLeftBehind(order, recoveryId)
   }
 
   async #hasReceipt(recoveryId: string): Promise<boolean> {

@@ -91,6 +91,7 @@ export class OrderStore {
   }
 
   write(recoveryId: string, order: Order): Promise<void> {
+    this.#know(recoveryId, order) // at once, so that a removal of its project that begins now finds it
     return this.#queue.run(recoveryId, () => this.#write(recoveryId, order))
   }
 
