@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
-import { boardFile, libraryRef, node } from '../../../tests/support/canvas/canvas-boards.ts'
+import { boardFile, libraryRef, node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { formatCanvasJson } from '../../projects/canvas-files.ts'
 import { CheckpointStore } from './index.ts'
@@ -34,6 +34,7 @@ const media = (name: string) => ({ [picture(name)]: name })
 const nodes = (...list: AssetCanvasNode[]) => board('main', formatCanvasJson(boardFile(list)))
 const note = (id: string, text: string, x = 0) => node(id, 'text', { text }, { position: { x, y: 0 } })
 const fox = (id: string) => node(id, 'image', { images: [libraryRef('fox')] })
+const reader = (id: string, source: string) => node(id, 'text', { references: [nodeRef(source)] })
 const lines = (...list: string[]) => doc('d', list.join('\n'))
 
 const CANVAS = { ...index('a', 'd'), ...board('a', 'own'), ...doc('d', 'own') }
@@ -81,6 +82,15 @@ test.each<Case>([
       ...assets('fox'),
       ...media('fox'),
     },
+  },
+  {
+    case: 'a node of the turn that others use is asked about, and kept with those that it uses itself',
+    before: nodes(),
+    turn: nodes(note('a', 'agent'), reader('b', 'a'), note('c', 'agent')),
+    since: nodes(note('a', 'agent'), reader('b', 'a'), note('c', 'agent'), reader('d', 'b')),
+    asks: ['canvas/boards/main.json'],
+    nodes: ['b', 'a'],
+    undone: nodes(note('a', 'agent'), reader('b', 'a'), reader('d', 'b')),
   },
   {
     case: 'on a board that the turn made, what others drew stays',

@@ -7,7 +7,10 @@ import { isCanvasBoard } from '../canvas-workspace.ts'
 import type { AssetCanvasDocument, AssetCanvasNode } from '../schemas/asset-canvas-schema.ts'
 import { indexById, MergeConflict, mergeMembers, mergeValue, unlessConflict } from './three-way.ts'
 
-/** Gives what becomes of a node that both sides changed in ways that don't join. May be asked twice. */
+/**
+ * Gives what becomes of a node that both sides changed in ways that don't join, or that only remote removed while other
+ * nodes have come to read it. May be asked twice.
+ */
 type SettleNode = (local: AssetCanvasNode, remote: AssetCanvasNode | undefined) => AssetCanvasNode | undefined
 
 /**
@@ -43,9 +46,13 @@ function mergeBoard<Board extends AssetCanvasDocument>(
   if (settle) {
     // A group stays with the nodes that someone has put into it.
     const parents = new Set(mergedNodes.map(({ parentId }) => parentId))
-    const groups = local.nodes.filter(({ id }) => parents.has(id) && !ids.has(id))
-    if (groups.length > 0)
-      return mergeBoard(base, local, { ...remote, nodes: [...remote.nodes, ...groups] }, settle)
+    const sources = new Set(mergedNodes.flatMap(canvasNodeSourceIds))
+    const kept = local.nodes.filter(
+      (node) =>
+        !ids.has(node.id) && (parents.has(node.id) || (sources.has(node.id) && settle(node, undefined))),
+    )
+    if (kept.length > 0)
+      return mergeBoard(base, local, { ...remote, nodes: [...remote.nodes, ...kept] }, settle)
   }
   const nodes = mergedNodes.map((node) => withoutMissingSources(node, ids))
   const edges = mergeList([base.edges, local.edges, remote.edges], endMerge).filter(
