@@ -433,6 +433,15 @@ describe('undoing a turn', () => {
     ])
   })
 
+  test('knows after a crash that what the turn ignored is still there', async () => {
+    await write({ 'saves/one': '1', 'x.log': '1' })
+    before = await checkpoints.snapshotForTurn(project)
+    await write({ '.gitignore': 'saves\n*.log\n', 'x.log': '2' })
+    after = await new CheckpointStore().snapshot(project)
+    const changed = ['.gitignore', 'x.log']
+    expect((await checkpoints.diff(project, before, after)).map(({ path }) => path)).toEqual(changed)
+  })
+
   test('brings back what the turn renamed or deleted, and ignored', async () => {
     await write({ 'config.js': 'key', 'backup/deep/one': '1' })
     before = await checkpoints.snapshotForTurn(project)

@@ -10,9 +10,9 @@ import { type ChangedEntries, changedEntries } from './changed-entries.ts'
 import { excluded, type GitignoreRules, isTemporaryName } from './coverage.ts'
 import { all } from './limiter.ts'
 import { type RecordRequest, sourceOutcome } from './record-files.ts'
-import { allFolders, folderAt, type RecordedFolder } from './recorded-folder.ts'
+import { allFolders, type RecordedFolder } from './recorded-folder.ts'
 import { ALWAYS_CHANGED, FILE_KIND, FOLDER_KIND, LINK_KIND, NOT_LOOKED_AT } from './scan-entries.ts'
-import type { StatCache } from './stat-cache.ts'
+import { recordedIn, type StatCache } from './stat-cache.ts'
 import type { StoreTools } from './store-tools.ts'
 import { WorkspacePaths } from './workspace-paths.ts'
 
@@ -51,7 +51,7 @@ export async function takeSnapshot(
     started,
     known,
     changes,
-    held: beginsTurn ? undefined : known.last,
+    isHeld: beginsTurn ? undefined : recordedIn(known),
   })
   const root = await walk.folder('', rules, known.root)
   await walk.storeTrees()
@@ -102,8 +102,8 @@ interface WalkOptions {
   known: StatCache
   /** What changed since `known.root`; `undefined` when there is no known root. */
   changes: ChangedEntries | undefined
-  /** What it holds stays recorded, though it is ignored by now. */
-  held: RecordedFolder | undefined
+  /** Tells what stays recorded, though it is ignored by now. */
+  isHeld: ReturnType<typeof recordedIn> | undefined
 }
 
 /** How many files of one folder, or how many trees, are sent to a thread at once. */
@@ -121,9 +121,9 @@ class WorkspaceWalk {
   }
 
   async folder(path: string, inherited: GitignoreRules, before?: RecordedFolder): Promise<RecordedFolder> {
-    const { changes, held, paths, tools } = this.#options
+    const { changes, isHeld, paths, tools } = this.#options
     const isSame = before?.inherited === inherited && !changes?.has(path)
-    if (before && isSame && (held || !before.holdsIgnored)) {
+    if (before && isSame && (isHeld || !before.holdsIgnored)) {
       return await this.#unchangedFolder(path, before)
     }
     // Checked again once everything in it was read: had the folder been swapped for a link meanwhile, files from
@@ -199,8 +199,7 @@ class WorkspaceWalk {
       return false
     }
     if (!folder.rules.ignores(place, entry.isDirectory())) return true
-    const held = this.#options.held && folderAt(this.#options.held, path)
-    if ((entry.isDirectory() ? held?.folders : held?.files)?.has(entry.name)) {
+    if (this.#options.isHeld?.(place, entry.isDirectory())) {
       folder.holdsIgnored = true
       return true
     }

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { joinPath } from '../../core/files/slash-path.ts'
+import { joinPath, parents } from '../../core/files/slash-path.ts'
 import {
   type FileSignature,
   lstatIfPresent,
@@ -12,7 +12,7 @@ import { isObjectId } from '../checkpoint-objects/object-file.ts'
 import { isTreeEntryMode, TREE_MODE } from '../checkpoint-objects/read.ts'
 import type { ObjectSignature } from '../checkpoint-objects/verifier.ts'
 import type { CachedFile } from './record-files.ts'
-import { allFolders, type RecordedFolder } from './recorded-folder.ts'
+import { allFolders, fileAt, folderAt, type RecordedFolder } from './recorded-folder.ts'
 import type { StoreThreads } from './thread.ts'
 
 const STAT_CACHE_FILE = 'brivalto-stat-cache.json'
@@ -28,6 +28,13 @@ export interface StatCache {
   files: Map<string, CachedFile>
   /** When this was stored, in milliseconds. */
   written?: number
+}
+
+/** Returns a test for what the last snapshot recorded, which an earlier process may have taken. */
+export function recordedIn({ last, files }: StatCache): (path: string, isFolder: boolean) => boolean {
+  if (last) return (path, isFolder) => (isFolder ? folderAt(last, path) : fileAt(last, path)) !== undefined
+  const folders = new Set(files.keys().flatMap((path) => parents(path)))
+  return (path, isFolder) => (isFolder ? folders : files).has(path)
 }
 
 interface Kept {
