@@ -1,6 +1,6 @@
 import type { Api, Model } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
-import { findAgentModel } from '#shared/agent/agent-models.ts'
+import { findAgentModel, preferredAgentModel } from '#shared/agent/agent-models.ts'
 import {
   isAgentRuntimeId,
   type AccountProfileIds,
@@ -78,8 +78,7 @@ export class ModelChoices {
     const agentDefault = findAgentModel(agents.models, stored?.model)
     const textDefault =
       (agentDefault?.standalone ? agentDefault : undefined) ??
-      chatDefault ??
-      shown[0] ??
+      preferredAgentModel(shown, undefined, configured) ??
       agents.models.find(({ standalone }) => standalone)
     const defaultModel = agentDefault ?? chatDefault
     return {

@@ -17,13 +17,18 @@ export function findAgentModel<Model extends ModelRef>(
   return models.find((model) => isSameModel(model, reference))
 }
 
-/** The chosen model while it is offered, else the default, else the first. */
+/** The chosen model while it is offered, else the default, else the first recommended one, else the first. */
 export function preferredAgentModel<Model extends ModelRef>(
   models: readonly Model[],
   selected: ModelRef | undefined,
   configuredDefault: ModelRef | undefined,
 ): Model | undefined {
-  return findAgentModel(models, selected) ?? findAgentModel(models, configuredDefault) ?? models[0]
+  return (
+    findAgentModel(models, selected) ??
+    findAgentModel(models, configuredDefault) ??
+    models.find(isRecommended) ??
+    models[0]
+  )
 }
 
 export function recommendedAgentModel<Model extends ModelRef>(
@@ -31,5 +36,9 @@ export function recommendedAgentModel<Model extends ModelRef>(
   provider: string,
 ): Model | undefined {
   const offered = models.filter((model) => model.provider === provider)
-  return offered.find(({ id }) => id === RECOMMENDED_AGENT_MODEL_IDS[provider]) ?? offered[0]
+  return offered.find(isRecommended) ?? offered[0]
+}
+
+function isRecommended({ provider, id }: ModelRef) {
+  return id === RECOMMENDED_AGENT_MODEL_IDS[provider]
 }

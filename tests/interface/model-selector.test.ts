@@ -14,12 +14,12 @@ test('the keyboard alone finds a model, and what was used before is at hand', as
   await press('Enter')
   await panel.waitFor()
   expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+  const everyModel = await panel.getByRole('option').allTextContents()
+  expect(everyModel).toContain('GPT-6.1 Sol')
 
-  await press('Enter') // all models
-  expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
   await page.keyboard.type('sol codex')
   await press('Escape')
-  expect(await panel.getByRole('option').allTextContents()).toEqual(['All models'])
+  expect(await panel.getByRole('option').allTextContents()).toEqual(everyModel) // nothing else was used yet
   await page.keyboard.type('sol codex')
   await press('Enter')
   await panel.waitFor({ state: 'detached' })

@@ -6,6 +6,7 @@ const [small, large] = [
   { provider: 'test', id: 'small' },
   { provider: 'test', id: 'large' },
 ]
+const recommended = { provider: 'openai', id: 'gpt-5.5' }
 const codex = { provider: 'codex-cli', id: 'codex' }
 
 function choose({ visible = [small, large], configured = large, agents = noAgents }: Setup = {}) {
@@ -47,6 +48,11 @@ test.each([
     start: { model: small, reasoningLevel: 'medium' },
   },
   {
+    name: 'a recommended model before the first one',
+    setup: { visible: [small, { provider: 'openai', id: 'other' }, recommended] },
+    start: { model: recommended, reasoningLevel: 'medium' },
+  },
+  {
     name: "the coding agents' default before that",
     setup: { agents: codingAgents(['ultra']) },
     start: {
@@ -71,7 +77,7 @@ test.each([
 })
 
 test('recommends a known model of a provider, else its first', () => {
-  const models = [{ provider: 'openai', id: 'other' }, { provider: 'openai', id: 'gpt-5.5' }, small]
+  const models = [{ provider: 'openai', id: 'other' }, recommended, small]
   expect(recommendedAgentModel(models, 'openai')).toBe(models[1])
   expect(recommendedAgentModel(models, 'test')).toBe(small)
   expect(recommendedAgentModel(models, 'none')).toBeUndefined()

@@ -1,7 +1,7 @@
 import type { Api, AssistantMessage, Model } from '@earendil-works/pi-ai'
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
-import { findAgentModel } from '#shared/agent/agent-models.ts'
+import { findAgentModel, preferredAgentModel } from '#shared/agent/agent-models.ts'
 import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
@@ -88,11 +88,11 @@ export class TextModels {
   async default(models: readonly TextModel[], workspacePath?: string): Promise<TextModel | undefined> {
     const { projectDefault, piDefault, agents } = this.#options
     const find = (wanted: ModelRef | undefined) => findTextModel(models, wanted)
+    const refs = models.map(({ ref }) => ref)
     return (
       find(workspacePath === undefined ? undefined : await projectDefault(workspacePath)) ??
       find(agents.defaultModel()?.model) ??
-      find(await piDefault()) ??
-      models[0]
+      find(preferredAgentModel(refs, undefined, await piDefault()))
     )
   }
 

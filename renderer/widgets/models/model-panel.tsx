@@ -46,7 +46,10 @@ export function openSettings(section: 'providers' | 'agents') {
   window.location.hash = settingsRoute(section)
 }
 
-/** What the model selector shows while it is open: first the models used last, then the whole list. */
+/**
+ * What the model selector shows while it is open: first the models used last, then the whole list. Until another model
+ * was used, the whole list comes first.
+ */
 export function ModelPanel(props: ModelPanelProps) {
   const { models, current, isUsable, statusText, onDone, onFastModeChange } = props
   const allowFast = onFastModeChange !== undefined
@@ -54,10 +57,7 @@ export function ModelPanel(props: ModelPanelProps) {
   const panel = useRef<HTMLDivElement>(null)
   const search = useRef<HTMLInputElement>(null)
   const [recent] = useState(readRecentModels)
-  const [view, setView] = useState(() => {
-    const hasRecent = recentRows(models, recent, current.value, allowFast).length > 0
-    return { ...MAIN_VIEW, listing: !hasRecent && models.length > 1 }
-  })
+  const [view, setView] = useState(MAIN_VIEW)
   useEffect(() => search.current!.focus(), [])
   useCloseOnMove(panel, onDone)
 
@@ -66,10 +66,10 @@ export function ModelPanel(props: ModelPanelProps) {
     search.current!.focus()
   }
   const isListing = view.listing || view.query !== ''
-  const groups = isUsable && isListing ? listedGroups(models, view) : []
   const used = isUsable && !isListing ? recentRows(models, recent, current.value, allowFast) : []
-  const listed = isListing ? groups.flatMap((group) => group.models) : used.map(({ model }) => model)
-  const rowCount = isUsable && !isListing ? listed.length + 1 : listed.length
+  const groups = isUsable && used.length === 0 ? listedGroups(models, view) : []
+  const listed = used.length > 0 ? used.map(({ model }) => model) : groups.flatMap((group) => group.models)
+  const rowCount = used.length > 0 ? used.length + 1 : listed.length
 
   const choose = (model: CatalogModel) => {
     if (!isSameModel(model, current.value)) {
@@ -94,7 +94,7 @@ export function ModelPanel(props: ModelPanelProps) {
       event.preventDefault()
       event.stopPropagation()
       if (view.active >= 0) activate(view.active)
-      else if (isUsable && !isListing) show({ listing: true })
+      else if (used.length > 0) show({ listing: true })
     }
     if (event.key === 'Backspace' && view.listing && view.query === '') {
       event.preventDefault()
@@ -157,7 +157,8 @@ export function ModelPanel(props: ModelPanelProps) {
           <SettingsIcon size="sm" />
         </IconButton>
       </div>
-      {isListing ? (
+      {!isListing && <ThinkingBar {...props} />}
+      {isListing || groups.length > 0 ? (
         <>
           <ProviderTabs models={models} view={view} onShow={show} />
           <ModelRows
@@ -171,7 +172,6 @@ export function ModelPanel(props: ModelPanelProps) {
         </>
       ) : (
         <>
-          <ThinkingBar {...props} />
           {isUsable && (
             <RecentRows {...list} rows={used} onChoose={choose} onShowAll={() => show({ listing: true })} />
           )}
