@@ -110,6 +110,9 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
     '已停止等待，但服务商可能仍在继续。重新生成即可取回结果，不会再次付费。如要重新下单，请更改任一设置。',
   order_waits:
     '之前的订单已保留，但暂时无法继续。请先解决下面的问题，然后重新生成：不会再次付费。如要重新下单，请更改任一设置。',
+  picture_in_words: '{{name}} 用文字回答，没有生成图片。请换一种说法。（{{words}}）',
+  picture_missing: '{{name}} 没有返回图片。请重新生成。',
+  picture_refused: '{{name}} 因内容规则拒绝生成此图片。请换一种说法。（{{reason}}）',
   plugin_invalid: '这不是有效的插件：{{reason}}',
   plugin_off: '请先在此项目中启用“{{name}}”。',
   plugin_working: '“{{title}}”正在运行。请停止它，或等它完成后再试。',

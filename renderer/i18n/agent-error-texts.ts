@@ -14,6 +14,10 @@ addTexts({
         'Agent 将忽略那条过长的消息并继续。请分段发送，或作为文件附上。',
       ],
     },
+    request_too_large: {
+      title: ['Too much to send at once', '一次发送的内容过多'],
+      message: ['Send a shorter text, or fewer or smaller files.', '请缩短文字，或减少、缩小文件。'],
+    },
     disk_full: {
       title: ['The disk is full', '磁盘已满'],
       message: ['Free some space and try again.', '请释放一些空间后重试。'],

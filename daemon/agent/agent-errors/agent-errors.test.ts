@@ -39,6 +39,50 @@ test.each([
   expect(normalizeAgentError(message, raw).code).toBe(code)
 })
 
+const refused = (error: object) => JSON.stringify({ error })
+
+/** Each provider's own words for a refusal that its status alone doesn't tell. */
+test.each<[provider: string, status: number | undefined, body: string, code: string]>([
+  [
+    'ElevenLabs',
+    401,
+    '{"detail":{"status":"quota_exceeded","message":"This request exceeds your quota of 10000."}}',
+    'quota_exceeded',
+  ],
+  [
+    'OpenAI',
+    400,
+    refused({ code: 'billing_hard_limit_reached', message: 'Billing hard limit has been reached' }),
+    'quota_exceeded',
+  ],
+  [
+    'Volcengine',
+    400,
+    refused({ code: 'InputImageSensitiveContentDetected.PrivacyInformation' }),
+    'content_refused',
+  ],
+  ['Volcengine', 400, refused({ code: 'InputTextRiskDetection' }), 'content_refused'],
+  [
+    'a failed film',
+    undefined,
+    refused({ code: 'OutputVideoSensitiveContentDetected.PolicyViolation' }),
+    'content_refused',
+  ],
+  ['DeepSeek', 400, '400 Content Exists Risk', 'content_refused'],
+  ['Qwen', 400, refused({ code: 'data_inspection_failed' }), 'content_refused'],
+  ['Qwen', 400, '400 Input data may contain inappropriate content.', 'content_refused'],
+  ['Zhipu', 400, '400 系统检测到输入或生成内容可能包含不安全或敏感内容，请您避免输入。', 'content_refused'],
+  ['Anthropic', 413, refused({ type: 'request_too_large' }), 'request_too_large'],
+  [
+    'Groq',
+    413,
+    refused({ type: 'tokens', code: 'rate_limit_exceeded', message: 'Request too large' }),
+    'rate_limited',
+  ],
+])('%s %s %s → %s', (_provider, statusCode, body, code) => {
+  expect(normalizeAgentError(body, { statusCode }).code).toBe(code)
+})
+
 test('keeps only known diagnostics, cleaned, and nothing secret', () => {
   const error = normalizeAgentError('Refused for sk-abcdefghijklmnopqrstuvwx', {
     provider: ' openai ',

@@ -17,12 +17,12 @@ interface Failure {
 
 const QUOTA =
   /insufficient[_ ](?:quota|balance)|quota[_ ]exceeded|out of budget|billing[_ ](?:hard[_ ]|soft[_ ])?limit|usage limit|hit your (?:[a-z0-9-]+ )?limit|subscription_sharing_usage_limit_exceeded|GoUsageLimitError|FreeUsageLimitError/i
-/** Some providers refuse with 400, 403 or 429 when money, a budget or the day's allowance has run out. */
+/** Some providers refuse with 400, 401, 403 or 429 when money, a budget or the day's allowance has run out. */
 const NO_CREDIT =
-  /credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay/is
+  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay/is
 /** Also how the agent framework words an answer that was ended for its content. */
 const CONTENT =
-  /content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
+  /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_?inspection_?failed|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
 const SIGNED_OUT =
   /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|please run \/login|(?<!proxy[ -])authentication required/i
@@ -64,6 +64,11 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
       QUOTA.test(errorCode) ||
       (QUOTA.test(message) && (status === undefined || status < 400 || status === 429)) ||
       (NO_CREDIT.test(message) && (status === undefined || status < 500)),
+  ],
+  [
+    'request_too_large',
+    ({ status, text }) =>
+      (status === 413 && !/rate_limit/.test(text)) || text.includes('exceeds the local image/history budget'),
   ],
   ['authentication_failed', ({ status, message }) => isRefusal(status) && WRONG_KEY.test(message)],
   ['access_denied', ({ status, message }) => isRefusal(status) && /location is not supported/i.test(message)],

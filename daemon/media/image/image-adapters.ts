@@ -1,10 +1,11 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, ownEntry } from '#shared/core/record.ts'
 import type { ImageProtocol } from '#shared/media/image-models.ts'
 import { ImageGenerationError } from '../media-error.ts'
 import { openRouterHeaders } from '../openrouter-media.ts'
 import { httpUrl } from '../requests/download.ts'
-import { endpoint, keyHeaders } from '../requests/keyed-request.ts'
+import { endpoint, keyHeaders, type ProviderAnswer } from '../requests/keyed-request.ts'
 import { providerRefusal } from '../requests/provider-refusal.ts'
 import { imageRefusal } from '../requests/result-checks.ts'
 import {
@@ -12,6 +13,7 @@ import {
   decodedImage,
   downloadImage,
   IMAGE_MEDIA_TYPES,
+  noPicture,
   requestIdOf,
   submitImage,
   type ImageAdapter,
@@ -21,6 +23,8 @@ import { openAIImageGenerator } from './openai-image.ts'
 
 const GEMINI_TIMEOUT_MS = 130_000
 const OPENROUTER_TIMEOUT_MS = 180_000
+const GEMINI_REFUSED = /SAFETY|PROHIBITED_CONTENT|BLOCKLIST|SPII|RECITATION/
+const MAX_ANSWERED_WORDS = 300
 const GEMINI_SIZE_RATIOS = { '1536x1024': '16:9', '1024x1536': '9:16' }
 
 /** One adapter for each protocol. Seedream's is the built-in vendor's client. */
@@ -66,7 +70,7 @@ function geminiAdapter(transport: ImageTransport): ImageAdapter {
       .flatMap((candidate) => asList(asRecord(asRecord(candidate).content).parts))
       .map((part) => asRecord(asRecord(part).inlineData))
       .find(({ data }) => trimmedText(data))
-    if (!picture) throw new ImageGenerationError(`${model.providerName} returned no generated image`)
+    if (!picture) throw geminiRefusal(model.providerName, answer)
     const base64 = trimmedText(picture.data)
     if (!isOneOf(IMAGE_MEDIA_TYPES, picture.mimeType))
       throw imageRefusal(
@@ -75,6 +79,29 @@ function geminiAdapter(transport: ImageTransport): ImageAdapter {
       )
     return decodedImage(base64, trimmedText(answer.body.responseId) || requestIdOf(answer))
   }
+}
+
+/** Google refuses a picture with status 200, and its model can also answer in words. */
+function geminiRefusal(name: string, answer: ProviderAnswer) {
+  const { promptFeedback, candidates } = answer.body
+  const { blockReason, blockReasonMessage } = asRecord(promptFeedback)
+  const { finishReason, finishMessage, content } = asRecord(asList(candidates)[0])
+  const shown = (...texts: unknown[]) =>
+    answer.withoutKeys(texts.map(trimmedText).find(Boolean) ?? '').replace(/\s+/g, ' ')
+  if (blockReason || GEMINI_REFUSED.test(trimmedText(finishReason))) {
+    const reason = shown(blockReasonMessage, finishMessage, blockReason, finishReason)
+    const sentence = `${name} refused this picture for its content. Word it differently. (${reason})`
+    return withCode('picture_refused', new ImageGenerationError(sentence, 400), { name, reason })
+  }
+  const words = shown(
+    asList(asRecord(content).parts)
+      .map(asRecord)
+      .map(({ text, thought }) => (thought ? '' : trimmedText(text)))
+      .join(' '),
+  ).slice(0, MAX_ANSWERED_WORDS)
+  if (!words) return noPicture(name)
+  const sentence = `${name} answered in words instead of a picture. Word your request differently. (${words})`
+  return withCode('picture_in_words', new ImageGenerationError(sentence, 400), { name, words })
 }
 
 function geminiEndpoint(baseUrl: string, modelId: string) {
@@ -117,7 +144,7 @@ function openRouterAdapter(transport: ImageTransport): ImageAdapter {
     const base64 = trimmedText(result.b64_json)
     if (base64) return decodedImage(base64, requestId)
     const url = httpUrl(result.url)
-    if (!url) throw new ImageGenerationError(`${model.providerName} returned no generated image`)
+    if (!url) throw noPicture(model.providerName)
     return downloadImage(transport, { url, requestId }, signal)
   }
 }

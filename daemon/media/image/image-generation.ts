@@ -1,3 +1,4 @@
+import { withCode } from '#shared/core/known-errors.ts'
 import type { ImageModel } from '#shared/media/image-models.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ImageGenerationError } from '../media-error.ts'
@@ -94,6 +95,15 @@ export function downloadImage(
     return { ...checkedImage(bytes), ...(requestId && { requestId }) }
   }
   return namingTask(requestId, signal, download)
+}
+
+/** An answer without a picture that doesn't say why. */
+export function noPicture(provider: string): ImageGenerationError {
+  return withCode(
+    'picture_missing',
+    new ImageGenerationError(`${provider} returned no picture. Generate it again.`),
+    { name: provider },
+  )
 }
 
 export function requestIdOf({ headers }: ProviderAnswer): string | undefined {

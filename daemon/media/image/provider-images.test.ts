@@ -199,14 +199,43 @@ describe('each protocol', () => {
     [OPENAI, { data: [{ b64_json: html }] }, 502, 'The provider returned no PNG, JPEG or WebP image'],
     [GEMINI, 429, 429, 'Studio is temporarily rate limited'],
     [GEMINI, gif, 502, 'Studio returned an unsupported image format'],
-    [GEMINI, jsonAnswer(200, null), 502, 'Studio returned no generated image'],
+    [GEMINI, jsonAnswer(200, null), 502, 'Studio returned no picture. Generate it again.'],
+    [
+      GEMINI,
+      { promptFeedback: { blockReason: 'PROHIBITED_CONTENT' } },
+      400,
+      'Studio refused this picture for its content. Word it differently. (PROHIBITED_CONTENT)',
+    ],
+    [
+      GEMINI,
+      { candidates: [{ finishReason: 'IMAGE_SAFETY', finishMessage: 'Unsafe picture.' }] },
+      400,
+      'Studio refused this picture for its content. Word it differently. (Unsafe picture.)',
+    ],
+    [
+      GEMINI,
+      { candidates: [{ content: { parts: [{ text: 'I can’t\ndraw her.' }] }, finishReason: 'STOP' }] },
+      400,
+      'Studio answered in words instead of a picture. Word your request differently. (I can’t draw her.)',
+    ],
+    [
+      GEMINI,
+      { candidates: [{ finishReason: 'NO_IMAGE' }] },
+      502,
+      'Studio returned no picture. Generate it again.',
+    ],
     [
       OPENROUTER,
       jsonAnswer(402, { error: { message: `${MEDIA_KEY} has no credit` } }),
       400,
       'Studio: [redacted] has no credit',
     ],
-    [OPENROUTER, { data: [{ url: 'file:///etc/passwd' }] }, 502, 'Studio returned no generated image'],
+    [
+      OPENROUTER,
+      { data: [{ url: 'file:///etc/passwd' }] },
+      502,
+      'Studio returned no picture. Generate it again.',
+    ],
   ])('%s fails (%#) and is never sent twice', async (line, answer, statusCode, message) => {
     const { provider, generate } = await setUp()
     provider.answer(line, answer)

@@ -3,6 +3,7 @@ import { asList, asRecord } from '#shared/core/record.ts'
 import type { ImageModel } from '#shared/media/image-models.ts'
 import {
   decodedImage,
+  noPicture,
   requestIdOf,
   type ImageAdapter,
   type ImageRequest,
@@ -41,7 +42,7 @@ export function seedreamGenerator(transport: ImageTransport): ImageAdapter {
     const base64 = trimmedText(result.b64_json)
     if (base64) return decodedImage(base64.replace(/^data:[^,]*,/, ''), requestId)
     const url = httpUrl(result.url)
-    if (!url) throw new ImageGenerationError('Volcengine Ark returned no generated image')
+    if (!url) throw noPicture('Volcengine Ark')
     const image = await namingTask(requestId, signal, () => download(transport, url, signal))
     return { ...image, ...(requestId && { requestId }) }
   }

@@ -71,7 +71,7 @@ test.each<[Partial<ImageRequest>, Answer, string]>([
   [{}, brokenOff, '502 Could not reach Volcengine Ark image generation'],
   [{}, { error: { message: `No ${VENDOR_KEY}` } }, '400 Volcengine Ark: No [redacted]'],
   [{}, { data: [{ error: {} }] }, '400 Volcengine Ark image generation failed'],
-  [{}, { data: 7 }, '502 Volcengine Ark returned no generated image'],
+  [{}, { data: 7 }, '502 Volcengine Ark returned no picture. Generate it again.'],
   [{}, { data: [{ url: `${FILES}/gone` }] }, `502 Seedream image download failed (404). ${ACCEPTED}`],
   [
     {},

@@ -10,7 +10,7 @@ import { ifNoAnswer } from '../requests/bounded-answer.ts'
 import { downloadResult, httpUrl, isSameOrigin } from '../requests/download.ts'
 import { endpoint, sendKeyed, type MediaConnection, type ProviderAnswer } from '../requests/keyed-request.ts'
 import { askStatus, namingTask, POLL_INTERVAL_MS, pollTask } from '../requests/paid-task.ts'
-import { providerRefusal } from '../requests/provider-refusal.ts'
+import { providerRefusal, withRefusalCode } from '../requests/provider-refusal.ts'
 import { checkedVideo, MAX_VIDEO_BYTES } from '../requests/result-checks.ts'
 import type { GeneratedVideo, VideoReferenceFile, VideoRequest } from './video-generation.ts'
 
@@ -50,7 +50,10 @@ export async function runOpenRouterJob(
   const jobUrl = `${endpoint(source.baseUrl, '/videos')}/${encodeURIComponent(id)}`
   const ended = await namingTask(id, signal, () => follow(job, pollingUrl ?? jobUrl))
   if (FAILED.includes(stateOf(ended)))
-    throw new VideoGenerationError(ended.errorText || `${name} video generation ${stateOf(ended)}`)
+    throw withRefusalCode(
+      new VideoGenerationError(ended.errorText || `${name} video generation ${stateOf(ended)}`),
+      JSON.stringify(ended.body.error ?? ''),
+    )
 
   const { unsigned_urls: unsignedUrls, content_url: contentUrl } = ended.body
   const videoUrl = [...asList(unsignedUrls), contentUrl].map(httpUrl).find(Boolean) ?? `${jobUrl}/content`

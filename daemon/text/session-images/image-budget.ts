@@ -14,13 +14,16 @@ const BUDGET_MESSAGE =
   'The model request exceeds the local image/history budget. Original images remain in the session. ' +
   'Reduce the current images or compact the text history before retrying.'
 
+const TEXT_MESSAGE = 'The model request is too large. Its text fills it, not its images.'
+
 /** A request is too large even without every image that may be dropped. */
 export class ImageBudgetError extends Error {
   readonly status = 413
   readonly code = 'request_size_exceeded'
 
-  constructor() {
-    super(BUDGET_MESSAGE)
+  /** Where text fills the request, the framework compacts the conversation and sends it again. */
+  constructor(filledBy: 'images' | 'text' = 'images') {
+    super(filledBy === 'images' ? BUDGET_MESSAGE : TEXT_MESSAGE)
   }
 }
 
@@ -33,7 +36,7 @@ export function localImageError({ status, code, message }: ImageBudgetError): Re
 }
 
 /**
- * Strips the status from our own size refusal. With it, the framework would assume a context overflow and compact,
+ * Strips the status from our own refusal of images. With it, the framework would assume a context overflow and compact,
  * replacing the images that the person just sent with a summary.
  */
 export const budgetFailureExtension: ExtensionFactory = (agent) => {

@@ -143,7 +143,9 @@ export class SessionImages {
       count--
     }
     if ((force && omitted.length === 0) || !fits(INLINE_IMAGE_HIGH_BYTES, INLINE_IMAGE_HIGH_COUNT))
-      throw new ImageBudgetError()
+      throw new ImageBudgetError(
+        count <= INLINE_IMAGE_HIGH_COUNT && bytes < requestBytes(payload) / 2 ? 'text' : 'images',
+      )
     if (omitted.length > 0) this.#file.appendCustomEntry(IMAGE_OFFLOAD_ENTRY, { scope, images: omitted })
     return omitted.length > 0
   }

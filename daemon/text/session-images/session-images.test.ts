@@ -107,6 +107,15 @@ test('a provider that finds a request too large gets one image less, once', asyn
   expect(new SessionImages(file, '').omitted('openai-inline')).toEqual(new Set())
 })
 
+test('a request that text fills counts as too long a context, which can be compacted', async () => {
+  const file = SessionManager.inMemory()
+  const { session, endpoint } = await startSession('openai-completions', file)
+  endpoint.failNext(413)
+  await session.prompt('Go on')
+  const failure = file.getBranch().findLast(({ type }) => type === 'message')
+  expect(failure).toMatchObject({ message: { errorMessage: expect.stringMatching(/^413.*text fills it/) } })
+})
+
 test('images of the last message alone that are too many stop the request', async () => {
   const { session, endpoint } = await startSession('openai-completions', SessionManager.inMemory())
   const images = await Promise.all(Array.from({ length: 65 }, (_, at) => image(at)))

@@ -21,7 +21,7 @@ import {
   pollTask,
   untilAnswered,
 } from '../../requests/paid-task.ts'
-import { providerRefusal } from '../../requests/provider-refusal.ts'
+import { providerRefusal, withRefusalCode } from '../../requests/provider-refusal.ts'
 import { checkedVideo, MAX_VIDEO_BYTES } from '../../requests/result-checks.ts'
 import type { VideoTransport } from '../../video/openrouter-job.ts'
 import type { GeneratedVideo, VideoRequest } from '../../video/video-generation.ts'
@@ -73,9 +73,12 @@ export async function runVideoTask(
 
   const { state, task, answer } = await namingTask(taskId, signal, () => follow(job, taskId))
   if (state !== 'succeeded')
-    throw new VideoGenerationError(
-      answer.withoutKeys(errorDetail(task.error)) || `${connection.name} video generation ${state}`,
-      400,
+    throw withRefusalCode(
+      new VideoGenerationError(
+        answer.withoutKeys(errorDetail(task.error)) || `${connection.name} video generation ${state}`,
+        400,
+      ),
+      JSON.stringify(task.error ?? ''),
     )
   const url = httpUrl(asRecord(task.content)[protocol.videoUrlField])
   return { ...(await namingTask(taskId, signal, () => download(job, url))), requestId: taskId }
