@@ -18,7 +18,14 @@ try {
 }
 
 async function run(): Promise<boolean> {
-  const { values, positionals } = parseArgs({ options: { out: { type: 'string' } }, allowPositionals: true })
+  const { values, positionals } = parseArgs({
+    options: { out: { type: 'string' }, help: { type: 'boolean', short: 'h' } },
+    allowPositionals: true,
+  })
+  if (values.help) {
+    console.log(USAGE)
+    return true
+  }
   const [command, folder = '.', ...more] = positionals
   if ((command !== 'check' && command !== 'pack') || more.length > 0) throw new Error(USAGE)
 
@@ -35,10 +42,13 @@ async function components(major: string) {
   )
 }
 
-/** Scripts are left out: they could change the files that were just checked. */
+/**
+ * Scripts are left out: they could change the files that were just checked. `npm run -s` hands its silence on, and npm
+ * would fail without a word.
+ */
 async function pack(folder: string, out: string) {
   await mkdir(out, { recursive: true })
-  const args = ['pack', '--ignore-scripts', '--pack-destination', out]
+  const args = ['pack', '--ignore-scripts', '--loglevel=error', '--pack-destination', out]
   const npm = process.env.npm_execpath // other package managers name their own script here
   const { status, error } = npm?.endsWith('npm-cli.js')
     ? spawnSync(process.execPath, [npm, ...args], { cwd: folder, stdio: 'inherit' })

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { readdir } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { PLUGIN_HOST_API_VERSION } from '../../shared/plugins/manifest/index.ts'
@@ -22,6 +22,7 @@ test('prints findings, fails on errors, and writes a tarball only without any', 
     })
     return [status, stdout]
   }
+  expect(run('--help')).toEqual([0, expect.stringContaining('brivalto-plugin check [folder]')])
   expect(run('check')).toEqual([0, ''])
   expect(run('pack', '--out', out)).toEqual([0, 'acme-kit-0.1.0.tgz\n'])
   expect(await readdir(out)).toEqual(['acme-kit-0.1.0.tgz'])
@@ -29,6 +30,9 @@ test('prints findings, fails on errors, and writes a tarball only without any', 
   await writePlugin(folder, { files: { ...files, 'package.json': { name: '@acme/kit', version: '0.2.0' } } })
   const finding = "error: package.json: The package's version 0.2.0 isn't the plugin's 0.1.0\n"
   expect(run('pack', folder, '--out', join(out, 'none'))).toEqual([1, finding])
+  await rm(join(folder, 'package.json'))
+  const missing = expect.stringMatching(/^error: .*package.json: add one that says { "name": "@acme\/kit"/)
+  expect(run('pack', '--out', join(out, 'none'))).toEqual([1, missing])
   expect(await readdir(out)).toHaveLength(1)
   expect(packageInfo.version).toBe(PLUGIN_HOST_API_VERSION)
 })

@@ -68,7 +68,7 @@ export async function checkPlugin(root: string, options: PluginCheckOptions): Pr
   })
   if (!result.ok) return [...errors, ...ignored]
 
-  const { id, version, manifest } = result.entry
+  const { manifest } = result.entry
   const names = pluginDisplayNameIssues(result.entry).map(({ path, message }): PluginCheckFinding => {
     return { level: options.packing ? 'error' : 'warning', message: `${path} ${message}` }
   })
@@ -82,7 +82,7 @@ export async function checkPlugin(root: string, options: PluginCheckOptions): Pr
     ...ignored,
     ...names,
     ...(manifest.icon ? [] : [icon]),
-    ...(await npmFindings(root, id, version)),
+    ...(await npmFindings(root, result.entry, options)),
     ...(await pageFindings(root, manifest, options.components)),
   ]
 }

@@ -5,13 +5,23 @@ import { asRecord } from '#shared/core/record.ts'
 import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import { PLUGIN_MANIFEST_PATH } from '#shared/plugins/plugin-package.ts'
 import { npmPackagePluginIds } from '#shared/plugins/plugin-sources.ts'
-import type { PluginCheckFinding } from './index.ts'
+import type { PluginCheckFinding, PluginCheckOptions } from './index.ts'
 
 const PACKAGE = 'package.json'
 
 /** Whether a package's `package.json` lets npm carry the plugin. */
-export async function npmFindings(root: string, id: string, version: string): Promise<PluginCheckFinding[]> {
+export async function npmFindings(
+  root: string,
+  { id, version }: { id: string; version: string },
+  { packing }: Pick<PluginCheckOptions, 'packing'>,
+): Promise<PluginCheckFinding[]> {
   const text = await readFile(join(root, PACKAGE), 'utf8').catch(() => undefined)
+  if (text === undefined && packing)
+    return [
+      error(
+        `npm packs only a folder with a package.json: add one that says { "name": "@${id}", "version": "${version}" }`,
+      ),
+    ]
   if (text === undefined) {
     const message =
       'There is no package.json, so this can be added from GitHub or this computer but not published to npm'
