@@ -72,10 +72,22 @@ test('emphasis that takes too long to find stays as written', () => {
   const [paragraph] = new MarkdownBlocks().parse('_a*b*'.repeat(4000)).flat() as Tokens.Paragraph[]
   expect(paragraph!.tokens.length).toBeLessThan(100)
 
+  const [struck] = new MarkdownBlocks().parse(`${'é。~'.repeat(8000)}a ~~b~~`).flat() as Tokens.Paragraph[]
+  expect(struck!.tokens).toHaveLength(1)
+
   const [names] = new MarkdownBlocks()
     .parse(`${'Mind max_speed_1. '.repeat(300)}**Done**`)
     .flat() as Tokens.Paragraph[]
   expect(names!.tokens.at(-1)).toMatchObject({ type: 'strong', text: 'Done' })
+})
+
+test('code in a line ends near its start', () => {
+  const tokenTypes = (length: number) => {
+    const [paragraph] = new MarkdownBlocks().parse(`\`${'a'.repeat(length)}\` b`).flat() as Tokens.Paragraph[]
+    return paragraph!.tokens.map(({ type }) => type)
+  }
+  expect(tokenTypes(1000)).toEqual(['codespan', 'text'])
+  expect(tokenTypes(3000)).toEqual(['text'])
 })
 
 test('only what is near a change of a long text is made anew', () => {

@@ -6,6 +6,7 @@ const SECTION_LENGTH = 32
 const MAX_DEPTH = 100
 const SPARE_CELLS = 200
 const MAX_SEARCHED = 50_000
+const MAX_CODE_LENGTH = 2000
 
 /**
  * Splits a text into top-level blocks, grouped in sections. What a change can't reach keeps its identity, so a new word
@@ -30,7 +31,7 @@ export class MarkdownBlocks {
   }
 
   #parseAll(text: string) {
-    const lexer = new Lexer({ gfm: true, tokenizer: new BoundedTokenizer() })
+    const lexer = createLexer()
     this.#closed = []
     this.#closedLength = 0
     this.#open = lexBlocks(lexer, text)
@@ -105,7 +106,7 @@ export class MarkdownBlocks {
   /** `undefined` when the part defines a link or did so before: words anywhere may be that link. */
   #parsePart(text: string, replaced: Blocks): Blocks | undefined {
     if (replaced.some(definesLink)) return undefined
-    const lexer = new Lexer({ gfm: true, tokenizer: new BoundedTokenizer() })
+    const lexer = createLexer()
     Object.assign(lexer.tokens.links, this.#links)
     const blocks = lexBlocks(lexer, text)
     return blocks.some(definesLink) ? undefined : blocks
@@ -130,18 +131,45 @@ function lexBlocks(lexer: Lexer, text: string): Token[] {
   }
 }
 
+function createLexer() {
+  const tokenizer = new BoundedTokenizer()
+  const lexer = new Lexer({ gfm: true, tokenizer })
+  tokenizer.rules.inline = BOUNDED_RULES
+  return lexer
+}
+
+/** Code in a line ends near its start, or it isn't code. Both rules would search the whole paragraph at each backtick. */
+const BOUNDED_RULES = {
+  ...Lexer.rules.inline.gfm,
+  code: searchNear(Lexer.rules.inline.gfm.code),
+  anyPunctuationOutsideCode: searchNear(Lexer.rules.inline.gfm.anyPunctuationOutsideCode),
+}
+
+function searchNear({ source, flags }: RegExp) {
+  return new RegExp(source.replace('[\\s\\S]*?', `[\\s\\S]{0,${MAX_CODE_LENGTH}}?`), flags)
+}
+
 /** Leaves as written what would hold the window for seconds. */
 class BoundedTokenizer extends Tokenizer {
-  /** How many characters were searched for the ends of emphasis, by the text that it stands in. */
+  /** How many characters were searched for the ends of marks, by the text that they stand in. */
   #searched = new Map<string, number>()
 
-  /** Each mark without an end is searched for through the whole paragraph, and a few kilobytes may hold thousands. */
   override emStrong(source: string, paragraph: string, before = '') {
     const isInName = source.startsWith('_') && /[\p{L}\p{N}]/u.test(before) // as in "max_speed", which begins nothing
     if (isInName || !/^[*_]/.test(source)) return undefined
+    return this.#search(source, paragraph, () => super.emStrong(source, paragraph, before))
+  }
+
+  override del(source: string, paragraph: string, before = '') {
+    if (!source.startsWith('~')) return undefined
+    return this.#search(source, paragraph, () => super.del(source, paragraph, before))
+  }
+
+  /** Each mark without an end is searched for through the whole paragraph, and a few kilobytes may hold thousands. */
+  #search<T extends Token>(source: string, paragraph: string, find: () => T | undefined): T | undefined {
     const searched = this.#searched.get(paragraph) ?? 0
     if (searched > MAX_SEARCHED) return undefined
-    const token = super.emStrong(source, paragraph, before)
+    const token = find()
     this.#searched.set(paragraph, searched + (token?.raw.length ?? source.length))
     return token
   }
@@ -156,11 +184,7 @@ class BoundedTokenizer extends Tokenizer {
 
 /** A text without its marks and code, to be read aloud. */
 export function markdownWords(text: string): string {
-  return lexBlocks(new Lexer({ gfm: true, tokenizer: new BoundedTokenizer() }), text)
-    .map(wordsOf)
-    .join(' ')
-    .replace(/\s+/g, ' ')
-    .trim()
+  return lexBlocks(createLexer(), text).map(wordsOf).join(' ').replace(/\s+/g, ' ').trim()
 }
 
 function wordsOf(token: Token): string {
