@@ -17,6 +17,8 @@ export const MAX_CANVAS_OPS = 500
 export const MAX_TABLE_COLUMNS = 100
 export const MAX_TABLE_ROWS = 1000
 export const MAX_TABLE_CELL_LENGTH = 10_000
+/** As comma- or tab-separated text. */
+export const MAX_TABLE_TEXT_LENGTH = 4 * 1024 * 1024
 
 /** Every canvas length limit counts code points, as JSON Schema does. A lone surrogate counts as one. */
 export function codePointLength(text: string): number {

@@ -10,8 +10,8 @@ const MAX_REPORTED_PROBLEMS = 8
 const MAX_SHOWN_CELL = 60
 
 /**
- * The table of a file, which agents and people also edit by hand. What can mean only one thing is read as that; for all
- * else the error names the row and the column.
+ * The table of a file, which agents and people also edit by hand. What can mean only one thing is read as that, and a
+ * number in quotes as JSON writes numbers; for all else the error names the row and the column.
  */
 export function parseCanvasTable(text: string, name: string): CanvasTable {
   const json = parseUncheckedCanvasJson(text, name)

@@ -1,4 +1,8 @@
+import { MAX_TABLE_TEXT_LENGTH } from '#shared/canvas/canvas-limits.ts'
+import { sizeText } from '#shared/core/limit-text.ts'
 import { addTexts } from '../../i18n/dictionaries.ts'
+
+const CSV = sizeText(MAX_TABLE_TEXT_LENGTH)
 
 addTexts({
   canvas: {
@@ -45,7 +49,12 @@ addTexts({
     exportCsv: ['Export CSV', '导出 CSV'],
     importCsv: ['Import CSV', '导入 CSV'],
     importCsvTitle: ['Replace the table with a CSV file', '用 CSV 文件替换表格内容'],
-    tooLarge: ['A CSV file can be at most {{size}}.', 'CSV 文件不能超过 {{size}}。'],
+    tooLarge: [`A CSV file can be at most ${CSV}.`, `CSV 文件不能超过 ${CSV}。`],
+    unclearNumber: ['Which number is “{{text}}”?', '“{{text}}”是哪个数字？'],
+    unclearNumberPlace: [
+      'It is in row {{row}} of “{{column}}”. The other numbers are read the same way.',
+      '它位于“{{column}}”列的第 {{row}} 行。其他数字会按同样的方式读取。',
+    ],
     columnTitle: ['Title of column {{number}}', '第 {{number}} 列的标题'],
     columnType: ['Type of column {{number}}', '第 {{number}} 列的类型'],
     type: {

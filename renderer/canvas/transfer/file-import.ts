@@ -1,5 +1,5 @@
 import type { CanvasAsset } from '#shared/canvas/api.ts'
-import { MAX_ASSET_CANVAS_NODES } from '#shared/canvas/canvas-limits.ts'
+import { MAX_ASSET_CANVAS_NODES, MAX_TABLE_TEXT_LENGTH } from '#shared/canvas/canvas-limits.ts'
 import { isResizableCanvasNodeType } from '#shared/canvas/canvas-node-layout.ts'
 import { importCanvasCsv } from '#shared/canvas/canvas-table/delimited-text.ts'
 import type { AssetCanvasNode, CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
@@ -51,7 +51,6 @@ export interface ImportContext {
 export const FOLDER_IMPORT_MAX_FILES = 5000
 export const FOLDER_IMPORT_MAX_BYTES = 2 * 1024 ** 3
 const MAX_LOOSE_FILES = 1000
-const MAX_TABLE_BYTES = 4 * 1024 * 1024
 const MAX_TEXT_BYTES = 1_000_000
 const UPLOADS_AT_ONCE = 4
 const SLOTS = { columns: 3, width: 480, height: 560 }
@@ -187,7 +186,7 @@ export async function importTableFile(
   delimiter: '\t' | undefined,
   tables: ImportContext['tables'],
 ) {
-  if (file.size > MAX_TABLE_BYTES) throw new Error(t('tableNode.tooLarge'))
+  if (file.size > MAX_TABLE_TEXT_LENGTH) throw new Error(t('tableNode.tooLarge'))
   const empty: CanvasTable = { version: 1, id: 'import', title: importTitle(file), columns: [], rows: [] }
   const table = importCanvasCsv(empty, await readTextFile(file), delimiter)
   const id = await tables.add()

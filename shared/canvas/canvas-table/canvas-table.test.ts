@@ -7,7 +7,7 @@ import {
   pasteCanvasCells,
   serializeDelimitedTable,
 } from './delimited-text.ts'
-import { createCanvasTable, isCanvasTable, parseCanvasCell, type CanvasTable } from './index.ts'
+import { canvasCell, createCanvasTable, isCanvasTable, parseCanvasCell, type CanvasTable } from './index.ts'
 
 const prices: CanvasTable = {
   ...createCanvasTable(),
@@ -97,8 +97,86 @@ test.each([
   const imported = importCanvasCsv(table, text)
   expect(imported.columns.toSorted((a, b) => a.title.localeCompare(b.title))).toEqual(prices.columns)
   expect(imported.rows.map(({ cells }) => cells.price)).toEqual([12.5])
-  const withLetter = importCanvasCsv(table, text.replace('5', 'x'))
-  expect(withLetter.columns.map(({ type }) => type)).toEqual(['text', 'text'])
+  expect(() => importCanvasCsv(table, text.replace('5', 'x'))).toThrow(
+    /^Row 2, “Price”, “12.x”: Enter a finite/,
+  )
+})
+
+const monsters: CanvasTable = {
+  ...createCanvasTable(),
+  columns: [
+    { id: 'name', title: 'Name', type: 'text' },
+    { id: 'hp', title: 'HP', type: 'number' },
+    { id: 'speed', title: 'Speed', type: 'number' },
+    { id: 'boss', title: 'Boss', type: 'boolean' },
+  ],
+  rows: [],
+}
+const MONSTERS = [
+  ['Ogre', 1250, 12.5, true],
+  ['Bat', 3, -0.25, false],
+  ['Dragon', 1_234_567, null, true],
+]
+
+test.each([
+  { program: 'English', delimiter: ',', cells: ['1,250', '12.50', 'TRUE', '-0.25', 'FALSE', '1,234,567'] },
+  { program: 'German', delimiter: ';', cells: ['1.250', '12,50', 'WAHR', '-0,25', 'FALSCH', '1.234.567'] },
+  {
+    program: 'German, online',
+    delimiter: ',',
+    cells: ['1.250', '12,50', 'WAHR', '-0,25', 'FALSCH', '1.234.567'],
+  },
+  {
+    program: 'French',
+    delimiter: ';',
+    cells: ['1\u202F250', '12,50', 'VRAI', '-0,25', 'FAUX', '1\u00A0234\u00A0567'],
+  },
+  { program: 'Chinese', delimiter: ',', cells: ['1250', '12.5', 'TRUE', '−0.25', 'FALSE', '1234567'] },
+] as const)(
+  'a $program spreadsheet is imported, pasted and exported as it was meant',
+  ({ delimiter, cells }) => {
+    const [hp, speed, yes, slow, no, most] = cells
+    const lines = [
+      ['Ogre', hp, speed, yes],
+      ['Bat', '3', slow, no],
+      ['Dragon', most, '', yes],
+    ]
+    const values = (table: CanvasTable) =>
+      table.rows.map((row) => table.columns.map(({ id }) => canvasCell(row, id)))
+    const csv = [['Name', 'HP', 'Speed', 'Boss'], ...lines]
+      .map((fields) =>
+        fields.map((field) => (field.includes(delimiter) ? `"${field}"` : field)).join(delimiter),
+      )
+      .join('\r\n')
+
+    const imported = importCanvasCsv(monsters, csv)
+    expect(values(imported)).toEqual(MONSTERS)
+    expect(values(pasteCanvasCells(monsters, formatRows(lines, '\t'), 0, 0))).toEqual(MONSTERS)
+    expect(values(importCanvasCsv(monsters, serializeDelimitedTable(imported, ',')))).toEqual(MONSTERS)
+  },
+)
+
+test.each([
+  { csv: 'HP;A\n1.250;', usual: ['.'], hp: 1250 },
+  { csv: 'HP,A\n1.250,"2,5"', usual: ['.'], hp: 1250 },
+  { csv: 'HP,A\n1.250,2.5', usual: [','], hp: 1.25 },
+  { csv: 'HP,A\n1.250,', usual: [','], hp: 1250 },
+  { csv: 'HP,A\n1.250,', usual: ['.'], hp: 1.25 },
+  { csv: 'HP,A\n0.125,', usual: [','], hp: 0.125 },
+] as const)('$csv is $hp where $usual is usual', ({ csv, usual, hp }) => {
+  expect(importCanvasCsv(monsters, csv, undefined, usual).rows[0]!.cells.hp).toBe(hp)
+})
+
+test('what nothing decides is asked with its first cell, and a column has one decimal sign', () => {
+  const unclear = 'Name,HP\nBat,3\nOgre,1.250'
+  expect(() => importCanvasCsv(monsters, unclear)).toThrow('Row 3, “HP”: “1.250” can be 1250 or 1.25.')
+  expect(() => pasteCanvasCells(monsters, '3\r\n1,250\r\n', 4, 1)).toThrow('Row 6, “HP”: “1,250” can be')
+  expect(() => pasteCanvasCells(monsters, '1.5\n1,5', 0, 1)).toThrow(
+    'Row 2, “HP”, “1,5”: Enter a finite number',
+  )
+  expect(() => pasteCanvasCells(monsters, '1\nyes', 0, 3)).toThrow(
+    'Row 2, “Boss”, “yes”: Enter true or false',
+  )
 })
 
 test('a paste grows the table and parses by column, or changes nothing', () => {

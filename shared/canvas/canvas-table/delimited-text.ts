@@ -4,12 +4,13 @@ import {
   MAX_TABLE_CELL_LENGTH,
   MAX_TABLE_COLUMNS,
   MAX_TABLE_ROWS,
+  MAX_TABLE_TEXT_LENGTH,
 } from '../canvas-limits.ts'
-import type { CanvasTable, CanvasTableColumn } from '../schemas/canvas-table-schema.ts'
-import { canvasCell, createEmptyRow, createTextColumn, parseCanvasCell } from './index.ts'
+import type { CanvasTable } from '../schemas/canvas-table-schema.ts'
+import { DECIMAL_SIGNS, readColumns, type DecimalSign } from './column-cells.ts'
+import { canvasCell, createEmptyRow, createTextColumn } from './index.ts'
 import { tableProblem } from './table-problem.ts'
 
-const MAX_TEXT_LENGTH = 4 * 1024 * 1024
 /** In a cell on the clipboard. */
 const NEEDS_QUOTES = /[\t\r\n]/
 
@@ -42,7 +43,7 @@ export function parseCopiedCells(text: string): string[][] {
 }
 
 function parseRows(text: string, delimiter: Delimiter, readField: (at: number) => Field): string[][] {
-  if (isLonger(text, MAX_TEXT_LENGTH)) throw tableProblem('table_size')
+  if (isLonger(text, MAX_TABLE_TEXT_LENGTH)) throw tableProblem('table_size')
   const rows: string[][] = []
   let row: string[] = []
   for (let at = text.startsWith('\uFEFF') ? 1 : 0; ;) {
@@ -77,10 +78,15 @@ export function formatRows(lines: readonly string[][], delimiter: Delimiter): st
 
 /**
  * Replaces the table's columns and rows; the first line is the header. A column stays what it was where the title is the
- * same and all cells fit, and a row where its first cell is the same. All else is text.
+ * same, and a row where its first cell is the same. New columns are text.
  */
-export function importCanvasCsv(table: CanvasTable, text: string, known?: '\t'): CanvasTable {
-  const { delimiter, content } = known ? { delimiter: known, content: text } : csvContent(text)
+export function importCanvasCsv(
+  table: CanvasTable,
+  text: string,
+  named?: '\t',
+  usual: readonly DecimalSign[] = DECIMAL_SIGNS,
+): CanvasTable {
+  const { delimiter, content } = named ? { delimiter: named, content: text } : csvContent(text)
   const lines = parseDelimitedTable(content, delimiter)
   const [header = [], ...data] = lines
   const before = [...table.columns]
@@ -91,14 +97,14 @@ export function importCanvasCsv(table: CanvasTable, text: string, known?: '\t'):
         .join('') || `Column ${at + 1}`
     const same = before.findIndex((column) => column.title === title)
     const column = same < 0 ? createTextColumn(title) : before.splice(same, 1)[0]!
-    const fields = data.map((line) => line[at] ?? '')
-    const cells = typedCells(fields, column.type, delimiter)
-    return cells ? { column, cells } : { column: { ...column, type: 'text' as const }, cells: fields }
+    return { column, fields: data.map((line) => line[at] ?? '') }
   })
+  const known = delimiter === ';' ? ',' : undefined
+  const cells = readColumns(columns, { firstRow: 2, known, usual }) // the header is row 1, as in the spreadsheet
   const ids = rowIds(table)
-  const rows = data.map((fields, at) => ({
-    id: ids.get(fields[0] ?? '')?.shift() ?? crypto.randomUUID(),
-    cells: Object.fromEntries(columns.map(({ column, cells }) => [column.id, cells[at]!])),
+  const rows = data.map((_, at) => ({
+    id: ids.get(String(cells[0]![at] ?? ''))?.shift() ?? crypto.randomUUID(),
+    cells: Object.fromEntries(columns.map(({ column }, position) => [column.id, cells[position]![at]!])),
   }))
   return { ...table, columns: columns.map(({ column }) => column), rows }
 }
@@ -110,19 +116,6 @@ function csvContent(text: string): { delimiter: Delimiter; content: string } {
   const header = text.split(/[\r\n]/, 1)[0]!.replace(/"[^"]*"/g, '')
   const count = (delimiter: Delimiter) => header.split(delimiter).length
   return { delimiter: count(';') > count(',') ? ';' : ',', content: text }
-}
-
-/** `undefined` when a field doesn't fit the type. */
-function typedCells(fields: string[], type: CanvasTableColumn['type'], delimiter: Delimiter) {
-  // "1.234,5"
-  const hasComma = type === 'number' && delimiter === ';'
-  const plain = (field: string) =>
-    hasComma && field.includes(',') ? field.replaceAll('.', '').replace(',', '.') : field
-  try {
-    return fields.map((field) => parseCanvasCell(plain(field), type))
-  } catch {
-    return undefined
-  }
 }
 
 /** The ids of the rows by their first cell. */
@@ -141,6 +134,7 @@ export function pasteCanvasCells(
   text: string,
   firstRow: number,
   firstColumn: number,
+  usual: readonly DecimalSign[] = DECIMAL_SIGNS,
 ): CanvasTable {
   const lines = parseCopiedCells(text)
   const rowEnd = firstRow + lines.length
@@ -153,13 +147,16 @@ export function pasteCanvasCells(
   const { columns, rows } = pasted
   while (columns.length < columnEnd) columns.push(createTextColumn(`Column ${columns.length + 1}`))
   while (rows.length < rowEnd) rows.push(createEmptyRow())
+  const block = columns.map((column, at) => ({
+    column,
+    fields: lines.map((fields) => fields[at - firstColumn] ?? ''),
+  }))
+  const cells = readColumns(block, { firstRow: firstRow + 1, usual })
   for (const [line, fields] of lines.entries()) {
-    const cells = fields.map((field, at) => {
-      const { id, type } = columns[firstColumn + at]!
-      return [id, parseCanvasCell(field, type)] as const
-    })
+    const places = fields.map((_, at) => firstColumn + at)
+    const typed = places.map((at) => [columns[at]!.id, cells[at]![line]!] as const)
     const row = rows[firstRow + line]!
-    row.cells = { ...row.cells, ...Object.fromEntries(cells) } // assigning would lose a column "__proto__"
+    row.cells = { ...row.cells, ...Object.fromEntries(typed) } // assigning would lose a column "__proto__"
   }
   return pasted
 }

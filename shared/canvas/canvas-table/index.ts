@@ -13,6 +13,9 @@ export type { CanvasTable }
 
 const CELL_TYPES = { text: 'string', number: 'number', boolean: 'boolean' }
 const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i
+/** Spreadsheet programs write the words of the person's language. */
+const TRUE = new Set(['true', '1', 'wahr', 'vrai', 'verdadero', 'vero', 'verdadeiro', 'waar', 'истина', '真'])
+const FALSE = new Set(['false', '0', 'falsch', 'faux', 'falso', 'onwaar', 'ложь', '假'])
 
 export function canvasTablePath(id: string): string {
   return `canvas/tables/${id}.json`
@@ -55,15 +58,17 @@ export function createEmptyRow(): CanvasTableRow {
 /** The value of typed text in a column of this type. Throws a sentence for the person when it doesn't fit. */
 export function parseCanvasCell(text: string, type: CanvasTableColumn['type']): CanvasCell {
   if (codePointLength(text) > MAX_TABLE_CELL_LENGTH) throw tableProblem('table_cell_length')
+  const cell = readCell(text, type)
+  if (cell === undefined) throw tableProblem(type === 'number' ? 'table_number' : 'table_boolean')
+  return cell
+}
+
+/** `undefined` when the text doesn't fit the type. */
+export function readCell(text: string, type: CanvasTableColumn['type']): CanvasCell | undefined {
   if (type === 'text') return text
   const typed = text.trim().toLowerCase()
   if (!typed) return null
-  if (type === 'boolean') {
-    if (typed === 'true' || typed === '1') return true
-    if (typed === 'false' || typed === '0') return false
-    throw tableProblem('table_boolean')
-  }
+  if (type === 'boolean') return TRUE.has(typed) || (FALSE.has(typed) ? false : undefined)
   const number = DECIMAL.test(typed) ? Number(typed) : NaN
-  if (!Number.isFinite(number)) throw tableProblem('table_number')
-  return number
+  return Number.isFinite(number) ? number : undefined
 }

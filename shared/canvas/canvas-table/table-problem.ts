@@ -2,6 +2,7 @@ import { withCode, type KnownErrorCode } from '#shared/core/known-errors.ts'
 import { countText } from '#shared/core/limit-text.ts'
 import { MAX_TABLE_CELL_LENGTH, MAX_TABLE_COLUMNS, MAX_TABLE_ROWS } from '../canvas-limits.ts'
 
+const MAX_SHOWN_CELL = 60
 const LIMITS = {
   cellLength: countText(MAX_TABLE_CELL_LENGTH),
   columns: countText(MAX_TABLE_COLUMNS),
@@ -23,4 +24,18 @@ const PROBLEMS = {
 /** Why a cell, a paste or a file is refused. The agent reads the sentence too. */
 export function tableProblem(code: keyof typeof PROBLEMS): Error {
   return withCode(code, new Error(PROBLEMS[code]), LIMITS)
+}
+
+export interface CellPlace {
+  row: number
+  column: string
+  text: string
+}
+
+/** Names the cell that doesn't fit its column's type. */
+export function misfitProblem(type: 'number' | 'boolean', { row, column, text }: CellPlace): Error {
+  const cell = text.replace(/\s+/g, ' ').slice(0, MAX_SHOWN_CELL)
+  const reason = PROBLEMS[`table_${type}`]
+  const error = new Error(`Row ${row}, “${column}”, “${cell}”: ${reason}`)
+  return withCode(`table_${type}_cell`, error, { row, column, cell })
 }

@@ -99,6 +99,33 @@ test('the keyboard alone types, selects, copies, pastes and undoes', async () =>
   await expect.poll(saved).toBe('1.5,1.2|2.1,2.2')
 })
 
+test('a number that can be read in two ways is asked about before anything changes', async () => {
+  const { page, sheet, press, importCsv, saved } = await openSpreadsheet(filledTable(1, 2))
+  await importCsv(Buffer.from('Name;HP;Boss\r\nBat;3;FALSCH\r\nOgre;1.250;WAHR'))
+  await sheet.getByRole('gridcell', { name: '1.250' }).waitFor()
+  const convert = async (column: number, type: string) => {
+    await sheet.getByRole('button', { name: `Type of column ${column}` }).click()
+    await page.getByRole('menuitemradio', { name: type }).click()
+  }
+  const question = page.getByRole('dialog', { name: 'Which number is “1.250”?' })
+  await convert(2, 'Number')
+  await question.getByText('row 2 of “HP”').waitFor()
+  await press('Escape')
+  await question.waitFor({ state: 'detached' })
+  expect(await saved()).toBe('Bat,3,FALSCH|Ogre,1.250,WAHR')
+
+  await convert(2, 'Number')
+  await question.getByRole('button', { name: '1250' }).click()
+  await convert(2, 'Number') // as it is
+  await convert(3, 'True or false')
+  await expect.poll(saved).toBe('Bat,3,false|Ogre,1250,true')
+
+  await importCsv(Buffer.from('Name;HP;Boss\r\nBat;many;FALSCH'))
+  await sheet.getByText('Row 2, “HP”, “many”: Enter a finite number for a number cell.').waitFor()
+  await importCsv(Buffer.from('Name;HP;Boss\r\nBat;1.500;FALSCH'))
+  await expect.poll(saved).toBe('Bat,1500,false')
+})
+
 test('the pointer selects rows, resizes a column in one step, and deletes', async () => {
   const { page, sheet, press, saved } = await openSpreadsheet(filledTable(3, 2))
   await sheet.getByRole('rowheader').nth(1).click()

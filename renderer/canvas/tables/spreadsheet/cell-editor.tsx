@@ -47,7 +47,7 @@ interface TableCellEditorProps {
   /** Takes back what `onCommit` stored. */
   onRevert: () => void
   /** Tells whether the cells were taken. */
-  onPasteCells: (text: string) => boolean
+  onPasteCells: (clipboard: DataTransfer) => boolean
   /** A key that isn't the field's own. */
   onGridKey: (event: KeyboardEvent) => void
   /** Copy or cut while the person isn't typing. */
@@ -119,11 +119,11 @@ export function TableCellEditor(props: TableCellEditorProps) {
     else event.preventDefault()
   }
   function paste(event: ClipboardEvent) {
-    const text = event.clipboardData.getData('text/plain')
-    if (!isCellBlock(text)) return
+    const isText = typing !== undefined || type === 'text'
+    if (isText && !isCellBlock(event.clipboardData.getData('text/plain'))) return // pasted like typing
     event.preventDefault()
     event.stopPropagation()
-    if (onPasteCells(text)) setTyping(undefined)
+    if (onPasteCells(event.clipboardData)) setTyping(undefined)
   }
 
   return (

@@ -39,7 +39,7 @@ export function ColumnHeader(props: ColumnHeaderProps) {
     icon: TYPE_ICONS[choice],
     radio: true,
     checked: choice === type,
-    onSelect: () => apply((table) => convertColumn(table, id, choice)),
+    onSelect: () => apply((table, answer) => convertColumn(table, id, choice, answer)),
   }))
   return (
     <th scope="col" className={classes(isSelected && 'is-selected')} aria-colindex={number + 1}>

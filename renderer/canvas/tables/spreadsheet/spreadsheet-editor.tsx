@@ -12,6 +12,7 @@ import type { CanvasTableStore } from '../table-store.ts'
 import { TableCellEditor, type CellEditorHandle } from './cell-editor.tsx'
 import { locateSelection, placeAfterKey, revealCell, selectCells } from './cell-selection.ts'
 import { ColumnHeader } from './column-header.tsx'
+import { NumberQuestion } from './number-question.tsx'
 import { SpreadsheetToolbar } from './spreadsheet-toolbar.tsx'
 import {
   addColumn,
@@ -20,6 +21,7 @@ import {
   clearCells,
   copiedCells,
   deleteRow,
+  ownDecimalSign,
   setCell,
 } from './table-edits.ts'
 import { useTableEdits } from './use-table-edits.ts'
@@ -85,9 +87,17 @@ export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; s
     if (event.type === 'cut') edits.apply((current) => clearCells(current, range))
   }
 
-  function pasteCells(text: string) {
+  function pasteCells(clipboard: DataTransfer) {
+    const text = clipboard.getData('text/plain')
     const { top: row, left: column } = range
-    if (edits.apply((current) => pasteCanvasCells(current, text, row, column)) === undefined) return false
+    // Spreadsheet programs also copy HTML. Text alone is this table's own or a program's, with a decimal point.
+    const usual = clipboard.types.includes('text/html')
+      ? [ownDecimalSign()]
+      : (['.', ownDecimalSign()] as const)
+    const pasted = edits.apply((current, answer) =>
+      pasteCanvasCells(current, text, row, column, answer ?? usual),
+    )
+    if (pasted === undefined) return false
     const lines = parseCopiedCells(text)
     const width = Math.max(...lines.map((fields) => fields.length))
     select({ row, column }, { row: row + lines.length - 1, column: column + width - 1 }, null)
@@ -204,6 +214,7 @@ export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; s
         )}
         renderCell={renderCell}
       />
+      {edits.question && <NumberQuestion number={edits.question} onAnswer={edits.answer} />}
       <footer>
         <span>{t('tableNode.pasteHint')}</span>
         <span>{t('tableNode.size', { rows: table.rows.length, columns: table.columns.length })}</span>

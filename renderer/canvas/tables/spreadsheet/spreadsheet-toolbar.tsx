@@ -1,7 +1,6 @@
 import { useRef } from 'react'
-import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS } from '#shared/canvas/canvas-limits.ts'
+import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, MAX_TABLE_TEXT_LENGTH } from '#shared/canvas/canvas-limits.ts'
 import { importCanvasCsv, serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
-import { sizeText } from '#shared/core/limit-text.ts'
 import { saveBlob } from '../../../client/downloads.ts'
 import { t } from '../../../i18n/translate.ts'
 import {
@@ -14,10 +13,9 @@ import {
 } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { readTextFile } from '../../transfer/text-file.ts'
+import { ownDecimalSign } from './table-edits.ts'
 import type { TableEdits } from './use-table-edits.ts'
 import '../texts.ts'
-
-const MAX_CSV_BYTES = 4 * 1024 * 1024
 
 interface SpreadsheetToolbarProps {
   edits: TableEdits
@@ -39,10 +37,11 @@ export function SpreadsheetToolbar({ edits, onAddRow, onAddColumn }: Spreadsheet
     saveBlob(file, `${table.title || 'table'}.csv`)
   }
   const importCsv = async (file: File) => {
-    if (file.size > MAX_CSV_BYTES)
-      return edits.fail(t('tableNode.tooLarge', { size: sizeText(MAX_CSV_BYTES) }))
+    if (file.size > MAX_TABLE_TEXT_LENGTH) return edits.fail(t('tableNode.tooLarge'))
     const text = await readTextFile(file)
-    edits.apply((current) => importCanvasCsv(current, text))
+    // Programs write a decimal point, whatever the person's language.
+    const usual = ['.', ownDecimalSign()] as const
+    edits.apply((current, answer) => importCanvasCsv(current, text, undefined, answer ?? usual))
   }
   const ghost = { size: 'sm', variant: 'ghost' } as const
   return (

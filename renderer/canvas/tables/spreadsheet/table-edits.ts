@@ -1,3 +1,4 @@
+import { DECIMAL_SIGNS, readColumns, type DecimalSign } from '#shared/canvas/canvas-table/column-cells.ts'
 import { serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
 import {
   createEmptyRow,
@@ -47,16 +48,31 @@ export function changeColumn(
   return { ...table, columns }
 }
 
-/** Throws when one of the column's cells doesn't fit the type. */
+/** Throws when one of the column's cells doesn't fit the type. `answer` is the decimal sign that the person named. */
 export function convertColumn(
   table: CanvasTable,
   columnId: string,
   type: CanvasTableColumn['type'],
+  answer?: readonly DecimalSign[],
 ): CanvasTable {
-  const rows = table.rows.map((row) =>
-    withCell(row, columnId, parseCanvasCell(cellText(row, columnId), type)),
-  )
-  return { ...changeColumn(table, columnId, { type }), rows }
+  const position = table.columns.findIndex(({ id }) => id === columnId)
+  if (table.columns[position]!.type === type) return table
+  const changed = changeColumn(table, columnId, { type })
+  const columns = changed.columns.map((column, at) => {
+    const isWritten = at === position || column.type === 'text'
+    return { column, fields: isWritten ? table.rows.map((row) => cellText(row, column.id)) : [] }
+  })
+
+  // Which program wrote the text isn't known any more, and many write a decimal point in every language.
+  const hasPoint = columns[position]!.fields.some((field) => field.includes('.'))
+  const usual = answer ?? (hasPoint ? DECIMAL_SIGNS : [ownDecimalSign()])
+  const cells = readColumns(columns, { firstRow: 1, usual })[position]!
+  return { ...changed, rows: table.rows.map((row, at) => withCell(row, columnId, cells[at]!)) }
+}
+
+/** How spreadsheet programs on this computer write numbers. */
+export function ownDecimalSign(): DecimalSign {
+  return (0.5).toLocaleString(navigator.language).includes(',') ? ',' : '.'
 }
 
 export function setCell(table: CanvasTable, rowId: string, columnId: string, cell: CanvasCell): CanvasTable {

@@ -1,0 +1,85 @@
+import type { CanvasCell, CanvasTableColumn } from '../schemas/canvas-table-schema.ts'
+import { readCell } from './index.ts'
+import { misfitProblem, type CellPlace } from './table-problem.ts'
+
+/** The other sign may separate thousands. */
+export type DecimalSign = '.' | ','
+
+export const DECIMAL_SIGNS: readonly DecimalSign[] = ['.', ',']
+
+const WITH_THOUSANDS = /^[+-]?[1-9]\d{0,2}([,\s'’])\d{3}(?:\1\d{3})*(?:\.\d*)?$/
+
+/** A column's cells as a spreadsheet program wrote them. */
+export interface ColumnText {
+  column: CanvasTableColumn
+  fields: readonly string[]
+}
+
+interface WrittenNumbers {
+  /** The number of the first field's row, to name a cell. */
+  firstRow: number
+  /** The decimal sign that the file's separator demands. */
+  known?: DecimalSign
+  /** Those that are usual where the text comes from. */
+  usual: readonly DecimalSign[]
+}
+
+/** Nothing tells whether "1.250" is 1250 or 1.25. Ask the person, then read again with the answer as the usual sign. */
+export class UnclearNumberError extends Error {
+  readonly place: CellPlace
+  readonly readings: Record<DecimalSign, CanvasCell | undefined>
+
+  constructor(place: CellPlace) {
+    const { row, column, text } = place
+    const readings = { '.': readNumber(text, '.'), ',': readNumber(text, ',') }
+    super(`Row ${row}, “${column}”: “${text}” can be ${readings[',']} or ${readings['.']}.`)
+    this.place = place
+    this.readings = readings
+  }
+}
+
+/**
+ * The cells of each column by its type. The numbers of a column share one decimal sign: that of its first number with a
+ * single reading, else what the other columns show or the file demands, else the usual one. Throws when a cell doesn't
+ * fit its column, or when nothing decides.
+ */
+export function readColumns(
+  columns: readonly ColumnText[],
+  { firstRow, known, usual }: WrittenNumbers,
+): CanvasCell[][] {
+  const shown = columns.map(({ fields }) => shownSign(fields))
+  const isNumbers = (sign: DecimalSign, { fields }: ColumnText) =>
+    fields.every((field) => readNumber(field, sign) !== undefined)
+  const clear = new Set(shown.filter((sign, at) => sign && isNumbers(sign, columns[at]!)))
+  if (known) clear.add(known)
+  const [likely, other] = clear.size === 1 ? clear : new Set(usual)
+
+  return columns.map(({ column: { title, type }, fields }, position) => {
+    if (type === 'text') return [...fields]
+    const sign = shown[position] ?? (other ? undefined : likely)
+    return fields.map((text, at) => {
+      const place = { row: firstRow + at, column: title || String(position + 1), text: text.trim() }
+      const isUnclear = type === 'number' && !sign && readNumber(text, '.') !== readNumber(text, ',')
+      if (isUnclear) throw new UnclearNumberError(place)
+      const cell = type === 'number' ? readNumber(text, sign ?? '.') : readCell(text, type)
+      if (cell === undefined) throw misfitProblem(type, place)
+      return cell
+    })
+  })
+}
+
+/** The decimal sign of the first number that can be read in one way only. */
+function shownSign(fields: readonly string[]): DecimalSign | undefined {
+  for (const field of fields) {
+    const [sign, other] = DECIMAL_SIGNS.filter((each) => readNumber(field, each) !== undefined)
+    if (sign && !other) return sign
+  }
+  return undefined
+}
+
+/** `null` for an empty text, `undefined` for one that is no number with this decimal sign. */
+function readNumber(text: string, sign: DecimalSign): CanvasCell | undefined {
+  const withPoint = sign === '.' ? text : text.replace(/[.,]/g, (each) => (each === '.' ? ',' : '.'))
+  const typed = withPoint.trim().replace('−', '-')
+  return readCell(WITH_THOUSANDS.test(typed) ? typed.replace(/[,\s'’]/g, '') : typed, 'number')
+}
