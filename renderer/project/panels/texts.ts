@@ -52,7 +52,6 @@ addTexts({
       'The browser blocked the game’s window. Allow pop-ups for this page, then play again.',
       '浏览器拦截了游戏窗口。请允许此页面弹出窗口，然后重试。',
     ],
-    windowClosed: ['The window was closed before the game had loaded.', '游戏加载完成前窗口已关闭。'],
 
     emptyTitle: ['Your game will appear here', '你的游戏将在这里运行'],
     emptyDescription: ['Tell the agent what to make.', '告诉 Agent 你想做什么。'],

@@ -1,3 +1,4 @@
+import { errorMessage } from '#shared/core/error-message.ts'
 import type { GamePlayer, GamePlayerState, GameWindowRequest } from '#shared/desktop/bridge.ts'
 import { errorText } from '../../../client/api-error.ts'
 
@@ -12,6 +13,13 @@ export interface PlayInWindowState extends GamePlayerState {
 
 /** The browser's own player knows at once whether a window is open. */
 type Player = GamePlayer & { isOpen?: (projectId: string) => boolean }
+
+/** How the players report that the person closed the window, or stopped the game, before it had loaded. */
+const ENDED_BY_PERSON = [
+  'Game launch was cancelled.',
+  'The game window was closed.',
+  'Preview start superseded or cancelled',
+]
 
 /** One project's game in a window of its own. */
 export class PlayInWindow {
@@ -69,9 +77,7 @@ export class PlayInWindow {
   followGame(revision: number | undefined) {
     const reload = this.#seenRevision !== undefined && this.#seenRevision.value !== revision
     this.#seenRevision = { value: revision }
-    this.#player
-      .refresh(this.#projectId, reload)
-      .catch((error: Error) => this.#update({ error: error.message }))
+    this.#player.refresh(this.#projectId, reload).catch((error: unknown) => this.#failed(error))
   }
 
   async #act(action: () => Promise<unknown>) {
@@ -81,7 +87,7 @@ export class PlayInWindow {
       await action()
       await this.#read()
     } catch (error) {
-      this.#update({ error: errorText(error) })
+      this.#failed(error)
     }
     this.#update({ pending: false })
   }
@@ -90,6 +96,10 @@ export class PlayInWindow {
     const news = this.#news
     const state = await this.#player.state(this.#projectId)
     if (news === this.#news) this.#update({ ...state, checking: false })
+  }
+
+  #failed(error: unknown) {
+    if (!ENDED_BY_PERSON.includes(errorMessage(error))) this.#update({ error: errorText(error) })
   }
 
   #update(change: Partial<PlayInWindowState>) {

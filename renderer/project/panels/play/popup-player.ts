@@ -85,8 +85,7 @@ export class PlayInWindowPlayer implements GamePlayer {
   async #loadFirst(projectId: string, entry: Entry, path: string) {
     try {
       const { url } = await ensurePreview(projectId)
-      if (entry.popup.closed) throw new Error(t('workspace.windowClosed'))
-      this.#load(entry, webGamePlayerUrl(url, path))
+      if (!entry.popup.closed) this.#load(entry, webGamePlayerUrl(url, path))
     } catch (error) {
       entry.popup.close()
       this.#drop(projectId, entry)
