@@ -225,7 +225,7 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     return Promise.all([
       session.send('Page.enable'),
       session.send('Fetch.enable', {
-        patterns: [{ resourceType: 'Document' }, { urlPattern: DIALOG_QUESTION }],
+        patterns: [{ resourceType: 'Document' }, { resourceType: 'XHR', urlPattern: DIALOG_QUESTION }],
       }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
     ])
@@ -244,9 +244,9 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
 
   #decide(
     session: Session,
-    { requestId, request, frameId, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent,
+    { requestId, request, resourceType, frameId, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent,
   ) {
-    if (request.url === DIALOG_QUESTION) return this.#answerDialogQuestion(session, requestId)
+    if (resourceType !== 'Document') return this.#answerDialogQuestion(session, requestId)
     const frame = this.#frame(frameId)
     const url = request.url + (request.urlFragment ?? '')
     const isMainFrame = frameId === this.targetId

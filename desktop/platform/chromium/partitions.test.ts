@@ -6,6 +6,7 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { evaluate } from '../devtools.ts'
 import type { Navigation } from '../window.ts'
 import { findBrowser } from './find-program.ts'
+import { DIALOG_QUESTION } from './page.ts'
 import { ChromiumPartitions } from './partitions.ts'
 
 const SIZE = { width: 640, height: 360 }
@@ -51,7 +52,8 @@ test('the guard sees a frame in another process, its redirects and its popups', 
   const other = site.replace('127.0.0.1', 'localhost')
   const seen: Navigation[] = []
   const popups: unknown[] = []
-  page.allowsNavigation = (navigation) => seen.push(navigation) > 0 && !navigation.url.endsWith('/forbidden')
+  page.allowsNavigation = (navigation) =>
+    seen.push(navigation) > 0 && !/\/(?:forbidden|dialog)$/.test(navigation.url)
   page.decidePopup = (request) => void popups.push(request)
   const frame = (url: string) =>
     `Object.assign(document.querySelector('iframe') ?? document.body.appendChild(document.createElement('iframe')), { src: '${url}', onload: loaded })`
@@ -65,6 +67,10 @@ test('the guard sees a frame in another process, its redirects and its popups', 
       from: `${other}/game`,
       startedWith: `${other}/?to=%2Fforbidden`,
     })
+
+  // Only a script's own request is answered by the shell.
+  await evaluate(page.devtools, `document.querySelector('iframe').src = '${DIALOG_QUESTION}'`)
+  await expect.poll(() => seen.at(-1)!.url).toBe(DIALOG_QUESTION)
 
   await evaluate(page.devtools, `void (globalThis.popup = open('/help', 'help'))`, { userGesture: true })
   await expect.poll(() => evaluate(page.devtools, 'popup.closed')).toBe(true)
