@@ -23,8 +23,9 @@ export class UnreceivedTexts<Text> {
     write: () => Promise<Text>,
   ): Promise<Text> {
     const key = JSON.stringify([params, body])
-    const forget = () => void this.#texts.delete(key)
     let text = this.#texts.get(key)
+    // By now, the same request may have ordered another one.
+    const forget = () => this.#texts.get(key) === text && this.#texts.delete(key)
     if (!text) {
       if (query.resume)
         throw withCode('text_interrupted', new RequestError(410, 'Writing was interrupted. Try again.'))
