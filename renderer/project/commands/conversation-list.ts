@@ -10,7 +10,7 @@ import {
   updateConversation,
 } from '../../client/requests/conversations.ts'
 import { DEFAULT_CONVERSATION_TITLE } from '../../shell/sidebar/conversation-title.ts'
-import { composerDrafts, type ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
+import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { ConversationState } from '../conversation/conversation-state.ts'
 import { stopFollowing } from '../window/open-window.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
@@ -26,8 +26,8 @@ export async function startConversation(projectWindow: ProjectWindow) {
   // Conversations with an outside agent stay with it; others begin with the person's default model.
   const model = settings.model && isAgentRuntimeId(settings.model.provider) ? settings.model : undefined
   const id = crypto.randomUUID()
-  const draft = composerDrafts.get({ projectId, conversationId: id })
-  draft.update({ focusRequestId: crypto.randomUUID() }) // the next thing is to write
+  // The next thing is to write.
+  composerDrafts.get({ projectId, conversationId: id }).update({ focusRequestId: crypto.randomUUID() })
   const creating = createConversation(projectId, { id, model })
   stopFollowing(projectWindow)
   projectWindow.set({ creatingConversation: creating })
@@ -51,24 +51,21 @@ export async function startConversation(projectWindow: ProjectWindow) {
     await creating
   } catch (error) {
     projectWindow.host.toast({ title: errorText(error), tone: 'danger' })
-    returnTo(projectWindow, left, draft)
+    returnTo(projectWindow, left, id)
   } finally {
     projectWindow.set({ creatingConversation: undefined })
   }
 }
 
 /** What was written for a conversation that couldn't be created goes on in the one before it. */
-function returnTo(projectWindow: ProjectWindow, left: ConversationState, draft: ComposerDraftSession) {
+function returnTo(projectWindow: ProjectWindow, left: ConversationState, failedId: string) {
   if (!left.conversation) return
-  const { id } = left.conversation
-  draft.takeBack(draft.getSnapshot().sending)
-  const { prompt } = draft.getSnapshot()
-  draft.clearSubmitted(draft.getSnapshot())
-  const former = composerDrafts.get({ projectId: projectWindow.projectId, conversationId: id })
-  if (prompt.trim()) former.insertPrompt(prompt)
-  else former.update({ focusRequestId: crypto.randomUUID() })
+  const { projectId } = projectWindow
+  const former = { projectId, conversationId: left.conversation.id }
+  composerDrafts.move({ projectId, conversationId: failedId }, former)
+  composerDrafts.get(former).update({ focusRequestId: crypto.randomUUID() })
   projectWindow.set({ conversation: { ...left, connection: 'connecting' } }) // at once, for the next letter
-  projectWindow.host.openConversation(id, true)
+  projectWindow.host.openConversation(former.conversationId, true)
 }
 
 function newSummary(projectId: string, id: string): ConversationSummary {
@@ -108,9 +105,11 @@ export async function archive(projectWindow: ProjectWindow, id: string) {
   const archived = projectWindow.state.conversations.find((each) => each.id === id)
   const written = composerDrafts.get({ projectId, conversationId: id }).getSnapshot().prompt.trim()
   // The service keeps a conversation without a message only when it has a title. Restored, it has its draft again.
-  if (archived?.messageCount === 0 && archived.title === DEFAULT_CONVERSATION_TITLE && written)
+  const isUnnamed = archived?.messageCount === 0 && archived.title === DEFAULT_CONVERSATION_TITLE
+  if (isUnnamed && written)
     await updateConversation(projectId, id, Array.from(written).slice(0, MAX_TITLE).join(''))
   await archiveConversation(projectId, id)
+  if (isUnnamed && !written) composerDrafts.discard({ projectId, conversationId: id })
   const others = projectWindow.state.conversations.filter((each) => each.id !== id)
   projectWindow.set({ conversations: others })
   if (projectWindow.host.conversationId !== id) return

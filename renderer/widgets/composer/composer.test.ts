@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
+import { toAttachmentDrafts } from './attachments/attachment-drafts.ts'
 import { ComposerDraftStore } from './drafts/composer-drafts.ts'
 import { mentionDecorations } from './editor/mention-decorations.ts'
 import { humanizeId } from './mentions/humanize-id.ts'
@@ -209,6 +210,23 @@ test('a sent message is cleared unless the person went on writing', () => {
   expect(draft.clearSubmitted(sent)).toBe(false)
   expect(draft.clearSubmitted(draft.getSnapshot())).toBe(true)
   expect(draft.getSnapshot().prompt).toBe('')
+})
+
+test('what was written and sent in a conversation that is gone goes on below another draft, once', () => {
+  const storage = memoryStorage()
+  const store = new ComposerDraftStore(storage)
+  const [gone, next] = ['gone', 'next'].map((conversationId) => ({ projectId: 'p', conversationId }))
+  const pasted = () => toAttachmentDrafts([new File(['sky'], 'image.png')])
+  const draft = store.get(gone, { prompt: 'Dig' })
+  draft.update({ attachments: pasted() })
+  draft.send('Dig')
+  draft.update({ prompt: 'and rain', attachments: pasted() })
+  store.get(next, { prompt: 'Earlier' })
+  store.move(gone!, next!)
+  const moved = store.peek(next!)!
+  expect([moved.prompt, moved.sending]).toEqual(['Earlier\nDig\nand rain', []])
+  expect(moved.attachments.map(({ relativePath }) => relativePath)).toEqual(['image.png', 'image (2).png'])
+  expect(new ComposerDraftStore(storage).writtenIn('p')).toEqual(['next'])
 })
 
 test('a deleted project takes its drafts along', () => {

@@ -49,17 +49,21 @@ export function addAttachments(
 ): AttachmentDraft[] {
   if (added.some(({ file }) => file.size > MAX_ATTACHMENT_BYTES)) throw new Error(t('attachments.tooLarge'))
 
-  const taken = new Set(current.map(({ relativePath }) => relativePath.toLowerCase()))
-  const renamed = added.map((draft) => {
-    const relativePath = uniqueAttachmentPath(draft.relativePath, taken)
-    taken.add(relativePath.toLowerCase())
-    return relativePath === draft.relativePath ? draft : { ...draft, relativePath }
-  })
-  const all = [...current, ...renamed]
+  const all = withUniquePaths([...current, ...added])
   if (all.length > MAX_ATTACHMENT_FILES) throw new Error(t('attachments.tooMany'))
   const bytes = all.reduce((sum, { file }) => sum + file.size, 0)
   if (bytes > MAX_ATTACHMENT_BATCH_BYTES) throw new Error(t('attachments.batchTooLarge'))
   return all
+}
+
+/** The service refuses a message with two files of one path, as two pasted pictures are. The later one is renamed. */
+export function withUniquePaths(drafts: readonly AttachmentDraft[]): AttachmentDraft[] {
+  const taken = new Set<string>()
+  return drafts.map((draft) => {
+    const relativePath = uniqueAttachmentPath(draft.relativePath, taken)
+    taken.add(relativePath.toLowerCase())
+    return relativePath === draft.relativePath ? draft : { ...draft, relativePath }
+  })
 }
 
 /** "photo.png", then "photo (2).png". `taken` holds paths in lower case. */

@@ -1,5 +1,6 @@
 import { distinctMentions } from '#shared/plugins/plugin-mentions.ts'
 import { onProjectRemoved } from '../../../client/project-changes.ts'
+import { withUniquePaths } from '../attachments/attachment-drafts.ts'
 import {
   EMPTY_DRAFT,
   hasContent,
@@ -89,16 +90,16 @@ export class ComposerDraftStore {
       .map((key) => decodeURIComponent(key.slice(prefix.length)))
   }
 
-  /** Brings the draft of a conversation that is gone to a new one. */
+  /** Brings the draft of a conversation that is gone to another one, below what is written there. */
   move(from: DraftKey, to: DraftKey) {
-    const draft = this.get(from).getSnapshot()
-    this.get(to).update(draft)
+    const former = this.get(from)
+    former.takeBack(former.getSnapshot().sending) // they are gone with the conversation
+    this.get(to).append(former.getSnapshot())
     this.discard(from)
   }
 
   discard(key: DraftKey) {
-    const session = this.get(key)
-    session.clearSubmitted(session.getSnapshot())
+    this.get(key).update({ ...EMPTIED, ...EMPTY_DRAFT })
   }
 
   /** Calls the listener after each change of a draft, also when it is opened or forgotten. */
@@ -213,23 +214,15 @@ export class ComposerDraftSession {
 
   /** Puts messages that don't arrive back into the draft, above what was written since. */
   takeBack(messages: readonly SendingMessage[]) {
-    this.update((draft) => {
-      const all = [...messages, draft]
-      const latest = <Name extends keyof SendingMessage & keyof ComposerDraft>(name: Name) =>
-        all.findLast((each) => each[name] !== undefined)?.[name]
-      return {
-        sending: draft.sending.filter((each) => !messages.includes(each)),
-        prompt: all.flatMap(({ prompt }) => (prompt.trim() ? prompt : [])).join('\n'),
-        mentions: distinctMentions(all.flatMap(({ mentions }) => mentions)),
-        attachments: all.flatMap(({ attachments }) => attachments),
-        uploaded: all.flatMap(({ uploaded = [] }) => uploaded),
-        selectedPlugin: latest('selectedPlugin'),
-        extraPlugins: latest('extraPlugins'),
-        reference: latest('reference'),
-        designReference: latest('designReference'),
-        skillRequest: latest('skillRequest'),
-      }
-    })
+    this.update((draft) => ({
+      sending: draft.sending.filter((each) => !messages.includes(each)),
+      ...joined([...messages, draft]),
+    }))
+  }
+
+  /** Adds another draft below what is written. */
+  append(other: ComposerDraft) {
+    this.update((draft) => ({ planning: draft.planning || other.planning, ...joined([draft, other]) }))
   }
 
   /** Adds a paragraph to what is written, and asks for the focus. */
@@ -249,6 +242,25 @@ export class ComposerDraftSession {
 
   #tell() {
     for (const listener of this.#listeners) listener()
+  }
+}
+
+/** Several messages as one. */
+function joined(
+  messages: readonly Omit<ComposerDraft, 'sending'>[],
+): Pick<ComposerDraft, (typeof SENT_FIELDS)[number]> {
+  const latest = <Name extends (typeof SENT_FIELDS)[number]>(name: Name) =>
+    messages.findLast((each) => each[name] !== undefined)?.[name]
+  return {
+    prompt: messages.flatMap(({ prompt }) => (prompt.trim() ? prompt : [])).join('\n'),
+    mentions: distinctMentions(messages.flatMap(({ mentions }) => mentions)),
+    attachments: withUniquePaths(messages.flatMap(({ attachments }) => attachments)),
+    uploaded: messages.flatMap(({ uploaded = [] }) => uploaded),
+    selectedPlugin: latest('selectedPlugin'),
+    extraPlugins: latest('extraPlugins'),
+    reference: latest('reference'),
+    designReference: latest('designReference'),
+    skillRequest: latest('skillRequest'),
   }
 }
 
