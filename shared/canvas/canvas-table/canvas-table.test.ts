@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { UnclearNumberError } from './column-cells.ts'
 import {
   formatRows,
   importCanvasCsv,
@@ -158,18 +159,22 @@ test.each([
 
 test.each([
   { csv: 'HP;A\n1.250;', usual: ['.'], hp: 1250 },
-  { csv: 'HP,A\n1.250,"2,5"', usual: ['.'], hp: 1250 },
-  { csv: 'HP,A\n1.250,2.5', usual: [','], hp: 1.25 },
+  { csv: 'HP,Speed\n1.250,"2,5"', usual: ['.'], hp: 1250 },
+  { csv: 'HP,Speed\n1.250,2.5', usual: [','], hp: 1.25 },
+  { csv: 'HP,A\n1.250,2.5', usual: ['.'], hp: 1.25 },
   { csv: 'HP,A\n1.250,', usual: [','], hp: 1250 },
-  { csv: 'HP,A\n1.250,', usual: ['.'], hp: 1.25 },
   { csv: 'HP,A\n0.125,', usual: [','], hp: 0.125 },
 ] as const)('$csv is $hp where $usual is usual', ({ csv, usual, hp }) => {
-  expect(importCanvasCsv(monsters, csv, undefined, usual).rows[0]!.cells.hp).toBe(hp)
+  expect(importCanvasCsv(monsters, csv, undefined, { usual }).rows[0]!.cells.hp).toBe(hp)
 })
 
 test('what nothing decides is asked with its first cell, and a column has one decimal sign', () => {
   const unclear = 'Name,HP\nBat,3\nOgre,1.250'
   expect(() => importCanvasCsv(monsters, unclear)).toThrow('Row 3, “HP”: “1.250” can be 1250 or 1.25.')
+  const disputed = 'HP,Text\n1.125,"2,5"'
+  expect(() => importCanvasCsv(monsters, disputed, undefined, { usual: ['.'] })).toThrow(UnclearNumberError)
+  const answered = importCanvasCsv(monsters, disputed, undefined, { usual: ['.'], answer: '.' })
+  expect(answered.rows[0]!.cells.hp).toBe(1.125)
   expect(() => pasteCanvasCells(monsters, '3\r\n1,250\r\n', 4, 1)).toThrow('Row 6, “HP”: “1,250” can be')
   expect(() => pasteCanvasCells(monsters, '1.5\n1,5', 0, 1)).toThrow(
     'Row 2, “HP”, “1,5”: Enter a finite number',

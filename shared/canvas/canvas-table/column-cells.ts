@@ -5,7 +5,7 @@ import { misfitProblem, type CellPlace } from './table-problem.ts'
 /** The other sign may separate thousands. */
 export type DecimalSign = '.' | ','
 
-export const DECIMAL_SIGNS: readonly DecimalSign[] = ['.', ',']
+const DECIMAL_SIGNS: readonly DecimalSign[] = ['.', ',']
 
 const WITH_THOUSANDS = /^[+-]?[1-9]\d{0,2}([,\s'’])\d{3}(?:\1\d{3})*(?:\.\d*)?$/
 
@@ -15,16 +15,15 @@ export interface ColumnText {
   fields: readonly string[]
 }
 
-interface WrittenNumbers {
-  /** The number of the first field's row, to name a cell. */
-  firstRow: number
-  /** The decimal sign that the file's separator demands. */
-  known?: DecimalSign
+/** What is known of a text's decimal sign besides its numbers. */
+export interface DecimalHints {
+  /** What the person said after an `UnclearNumberError`. */
+  answer?: DecimalSign
   /** Those that are usual where the text comes from. */
-  usual: readonly DecimalSign[]
+  usual?: readonly DecimalSign[]
 }
 
-/** Nothing tells whether "1.250" is 1250 or 1.25. Ask the person, then read again with the answer as the usual sign. */
+/** Nothing tells whether "1.250" is 1250 or 1.25. Ask the person, then read again with the answer. */
 export class UnclearNumberError extends Error {
   readonly place: CellPlace
   readonly readings: Record<DecimalSign, CanvasCell | undefined>
@@ -40,23 +39,26 @@ export class UnclearNumberError extends Error {
 
 /**
  * The cells of each column by its type. The numbers of a column share one decimal sign: that of its first number with a
- * single reading, else what the other columns show or the file demands, else the usual one. Throws when a cell doesn't
- * fit its column, or when nothing decides.
+ * single reading, else that of the other number columns and of the file's form (`known`), else the usual one unless a
+ * column of text shows another. Throws when a cell doesn't fit its column, or when nothing decides.
  */
 export function readColumns(
   columns: readonly ColumnText[],
-  { firstRow, known, usual }: WrittenNumbers,
+  { firstRow, known, answer, usual = [] }: DecimalHints & { firstRow: number; known?: DecimalSign },
 ): CanvasCell[][] {
   const shown = columns.map(({ fields }) => shownSign(fields))
-  const isNumbers = (sign: DecimalSign, { fields }: ColumnText) =>
-    fields.every((field) => readNumber(field, sign) !== undefined)
-  const clear = new Set(shown.filter((sign, at) => sign && isNumbers(sign, columns[at]!)))
-  if (known) clear.add(known)
-  const [likely, other] = clear.size === 1 ? clear : new Set(usual)
+  const sure = new Set(known && [known])
+  const likely = new Set(usual)
+  for (const [at, { column, fields }] of columns.entries()) {
+    const sign = shown[at]
+    const isOfNumbers = sign && fields.every((field) => readNumber(field, sign) !== undefined)
+    if (isOfNumbers) (column.type === 'number' ? sure : likely).add(sign)
+  }
+  const decided = answer ?? onlyOne(sure) ?? onlyOne(likely)
 
   return columns.map(({ column: { title, type }, fields }, position) => {
     if (type === 'text') return [...fields]
-    const sign = shown[position] ?? (other ? undefined : likely)
+    const sign = shown[position] ?? decided
     return fields.map((text, at) => {
       const place = { row: firstRow + at, column: title || String(position + 1), text: text.trim() }
       const isUnclear = type === 'number' && !sign && readNumber(text, '.') !== readNumber(text, ',')
@@ -66,6 +68,10 @@ export function readColumns(
       return cell
     })
   })
+}
+
+function onlyOne<T>(values: Set<T>): T | undefined {
+  return values.size === 1 ? [...values][0] : undefined
 }
 
 /** The decimal sign of the first number that can be read in one way only. */

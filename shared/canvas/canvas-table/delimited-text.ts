@@ -7,7 +7,7 @@ import {
   MAX_TABLE_TEXT_LENGTH,
 } from '../canvas-limits.ts'
 import type { CanvasTable } from '../schemas/canvas-table-schema.ts'
-import { DECIMAL_SIGNS, readColumns, type DecimalSign } from './column-cells.ts'
+import { readColumns, type DecimalHints } from './column-cells.ts'
 import { canvasCell, createEmptyRow, createTextColumn } from './index.ts'
 import { tableProblem } from './table-problem.ts'
 
@@ -84,7 +84,7 @@ export function importCanvasCsv(
   table: CanvasTable,
   text: string,
   named?: '\t',
-  usual: readonly DecimalSign[] = DECIMAL_SIGNS,
+  hints: DecimalHints = {},
 ): CanvasTable {
   const { delimiter, content } = named ? { delimiter: named, content: text } : csvContent(text)
   const lines = parseDelimitedTable(content, delimiter)
@@ -100,7 +100,7 @@ export function importCanvasCsv(
     return { column, fields: data.map((line) => line[at] ?? '') }
   })
   const known = delimiter === ';' ? ',' : undefined
-  const cells = readColumns(columns, { firstRow: 2, known, usual }) // the header is row 1, as in the spreadsheet
+  const cells = readColumns(columns, { ...hints, firstRow: 2, known }) // the header is row 1, as in the spreadsheet
   const ids = rowIds(table)
   const rows = data.map((_, at) => ({
     id: ids.get(String(cells[0]![at] ?? ''))?.shift() ?? crypto.randomUUID(),
@@ -134,7 +134,7 @@ export function pasteCanvasCells(
   text: string,
   firstRow: number,
   firstColumn: number,
-  usual: readonly DecimalSign[] = DECIMAL_SIGNS,
+  hints: DecimalHints = {},
 ): CanvasTable {
   const lines = parseCopiedCells(text)
   const rowEnd = firstRow + lines.length
@@ -151,7 +151,7 @@ export function pasteCanvasCells(
     column,
     fields: lines.map((fields) => fields[at - firstColumn] ?? ''),
   }))
-  const cells = readColumns(block, { firstRow: firstRow + 1, usual })
+  const cells = readColumns(block, { ...hints, firstRow: firstRow + 1 })
   for (const [line, fields] of lines.entries()) {
     const places = fields.map((_, at) => firstColumn + at)
     const typed = places.map((at) => [columns[at]!.id, cells[at]![line]!] as const)

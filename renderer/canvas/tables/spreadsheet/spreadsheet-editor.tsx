@@ -95,7 +95,7 @@ export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; s
       ? [ownDecimalSign()]
       : (['.', ownDecimalSign()] as const)
     const pasted = edits.apply((current, answer) =>
-      pasteCanvasCells(current, text, row, column, answer ?? usual),
+      pasteCanvasCells(current, text, row, column, { answer, usual }),
     )
     if (pasted === undefined) return false
     const lines = parseCopiedCells(text)

@@ -41,7 +41,7 @@ export function SpreadsheetToolbar({ edits, onAddRow, onAddColumn }: Spreadsheet
     const text = await readTextFile(file)
     // Programs write a decimal point, whatever the person's language.
     const usual = ['.', ownDecimalSign()] as const
-    edits.apply((current, answer) => importCanvasCsv(current, text, undefined, answer ?? usual))
+    edits.apply((current, answer) => importCanvasCsv(current, text, undefined, { answer, usual }))
   }
   const ghost = { size: 'sm', variant: 'ghost' } as const
   return (

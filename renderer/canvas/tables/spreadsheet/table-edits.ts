@@ -1,4 +1,4 @@
-import { DECIMAL_SIGNS, readColumns, type DecimalSign } from '#shared/canvas/canvas-table/column-cells.ts'
+import { readColumns, type DecimalSign } from '#shared/canvas/canvas-table/column-cells.ts'
 import { serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
 import {
   createEmptyRow,
@@ -53,7 +53,7 @@ export function convertColumn(
   table: CanvasTable,
   columnId: string,
   type: CanvasTableColumn['type'],
-  answer?: readonly DecimalSign[],
+  answer?: DecimalSign,
 ): CanvasTable {
   const position = table.columns.findIndex(({ id }) => id === columnId)
   if (table.columns[position]!.type === type) return table
@@ -65,8 +65,8 @@ export function convertColumn(
 
   // Which program wrote the text isn't known any more, and many write a decimal point in every language.
   const hasPoint = columns[position]!.fields.some((field) => field.includes('.'))
-  const usual = answer ?? (hasPoint ? DECIMAL_SIGNS : [ownDecimalSign()])
-  const cells = readColumns(columns, { firstRow: 1, usual })[position]!
+  const usual = hasPoint ? [] : [ownDecimalSign()]
+  const cells = readColumns(columns, { firstRow: 1, answer, usual })[position]!
   return { ...changed, rows: table.rows.map((row, at) => withCell(row, columnId, cells[at]!)) }
 }
 

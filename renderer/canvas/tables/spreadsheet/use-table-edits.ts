@@ -10,7 +10,7 @@ export interface EditorMessage {
 }
 
 /** An edit that meets an unclear number is made again with the decimal sign that the person names. */
-export type TableEdit = (table: CanvasTable, answer?: readonly DecimalSign[]) => CanvasTable
+type TableEdit = (table: CanvasTable, answer?: DecimalSign) => CanvasTable
 
 /** Tells whether the table changed; gives `undefined` when the edit was refused or waits for an answer. */
 export type ApplyEdit = (edit: TableEdit, pushUndo?: boolean) => boolean | undefined
@@ -41,7 +41,7 @@ export function useTableEdits(store: CanvasTableStore, tableId: string) {
   }
   const answer = (sign?: DecimalSign) => {
     setQuestion(undefined)
-    if (sign) apply((table) => question!.edit(table, [sign]))
+    if (sign) apply((table) => question!.edit(table, sign))
   }
   const history = (direction: 'undo' | 'redo') => {
     setMessage(undefined)
