@@ -333,6 +333,29 @@ test('background tasks are published, asked about and stopped', async () => {
   ])
 })
 
+test('what the person saves once a subagent has ended stays when the turn is undone', async () => {
+  const store = new NativeActivityStore()
+  const { service, agent, context } = await start(() => ({ nativeActivity: () => store.snapshot() }))
+  const chat = await startConversation(service, LISTED_MODEL)
+  const write = (name: string) => writeFile(join(context().workspacePath, name), '')
+  agent.will(async ({ sink }) => {
+    store.run('subagent:1', 'subagent')
+    sink.toolCall('1', 'bash', { command: 'ls' })
+    sink.toolStarted('1')
+    sink.toolResult('1', textResult(''), false)
+    store.finish('subagent:1', 'completed')
+    sink.toolCall('2', 'bash', { command: 'touch fox.txt' })
+    sink.toolStarted('2')
+    const decision = await sink.requestApproval({ kind: 'command', tool: 'Bash' })
+    await write('fox.txt')
+    sink.toolResult('2', textResult(decision), false)
+  })
+  await chat.send('Make a fox')
+  await chat.decide('allow', () => write('mine.txt'))
+  await chat.undo(await chat.finished())
+  expect(['fox.txt', 'mine.txt'].filter(chat.hasFile)).toEqual(['mine.txt'])
+})
+
 test.each([
   { end: 'fails', outcome: { status: 'failed', error: 'Overloaded' } as const },
   { end: 'is stopped', outcome: undefined },

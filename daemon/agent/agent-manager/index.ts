@@ -48,6 +48,8 @@ export class AgentManager {
   readonly #agentTurns: AgentTurns
   readonly #questionnaires: Questionnaires
   readonly #approvals: Approvals
+  /** By project, those whose end is told only once no subagent is running, since that may write between calls. */
+  readonly #endedCalls = new Map<string, string[]>()
 
   /** Edits of the last message, restores and undos. */
   readonly rewind: Rewind
@@ -314,14 +316,17 @@ export class AgentManager {
   }
 
   #tellOfCall(projectId: string, conversationId: string, event: AgentSessionEvent) {
+    if (event.type !== 'tool_execution_start' && event.type !== 'tool_execution_end') return
     const { toolCallId, toolName, onlyReads, hasRun } = event as AgentSessionEvent & ToolEvent
     const session = this.#loaded(projectId, conversationId)
-    if (event.type === 'tool_execution_start' && session?.runtime !== undefined)
-      this.#options.onCallStarted(projectId, { id: toolCallId, tool: toolName, onlyReads, hasRun })
-    if (event.type !== 'tool_execution_end') return
+    const ended = this.#endedCalls.get(projectId) ?? []
+    if (event.type === 'tool_execution_end') ended.push(toolCallId)
     const tasks = session?.nativeActivity?.()?.tasks ?? []
     const goesOn = tasks.some(({ kind, status }) => kind === 'subagent' && status === 'running')
-    if (!goesOn) this.#options.onCallEnded(projectId, toolCallId)
+    this.#endedCalls.set(projectId, goesOn ? ended : [])
+    if (!goesOn) for (const id of ended) this.#options.onCallEnded(projectId, id)
+    if (event.type === 'tool_execution_start' && session?.runtime !== undefined)
+      this.#options.onCallStarted(projectId, { id: toolCallId, tool: toolName, onlyReads, hasRun })
   }
 
   #loaded(projectId: string, conversationId: string): AgentSession | undefined {
