@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { readFile, writeFile } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { isProcessRunning } from '../support/processes.ts'
@@ -62,6 +62,13 @@ test('ids are made of names, and what breaks the rules is refused', async () => 
   await Promise.all(ids.map((id) => service.call('DELETE /connections/:id', { params: { id } })))
   const stored = await readFile(join(service.dataDirectory, 'plugin-configuration.json'), 'utf8')
   expect(JSON.parse(stored)).toMatchObject({ plugins: {}, credentials: {} })
+})
+
+test('an added server has its adapter compiled before a message waits for it', async () => {
+  const service = await startTestService()
+  await add(service, 'GitHub', { command: 'node' })
+  const compiled = () => readdir(join(service.dataDirectory, 'cache/mcp-adapter')).catch(() => [])
+  await expect.poll(compiled, { timeout: 60_000 }).not.toEqual([])
 })
 
 test('what a server prints is shown without its secret', async () => {

@@ -68,7 +68,7 @@ interface Options {
   dataDirectory: string
   agentDirectory: string
   configuration: PluginConfigurationStore
-  host: Pick<PluginMcpHost, 'probe' | 'status'>
+  host: Pick<PluginMcpHost, 'prepare' | 'probe' | 'status'>
 }
 
 /** The MCP servers that the person adds for the agents of every project. */
@@ -131,6 +131,7 @@ export class ConnectionService {
       const { disabled, ...template } = definition
       await this.#storeTemplate(id, template, { ...configuration }, {})
       await this.#saveRecord(id, () => ({ id, displayName: name, enabled: disabled !== true }))
+      this.#options.host.prepare()
       return this.read(id)
     })
   }

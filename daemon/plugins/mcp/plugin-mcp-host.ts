@@ -15,7 +15,7 @@ interface Options {
   cacheDirectory: string
 }
 
-/** Runs every MCP server that the service gives its agents. The adapter loads at the first use. */
+/** Runs every MCP server that the service gives its agents. The adapter loads when a server is added, or at the first use. */
 export class PluginMcpHost {
   readonly #options: Options
   /** The latest snapshot of each live session that publishes its statuses. */
@@ -33,17 +33,18 @@ export class PluginMcpHost {
     this.#options = options
   }
 
+  /** Loads the adapter before a session waits for it: the first time it is compiled, which takes seconds. */
+  prepare() {
+    this.#loadAdapter().catch(() => {}) // the first session tries again, and says why it fails
+  }
+
   /** An extension that gives a framework session exactly these servers. Pass the session to `manage`. */
   async extension(
     config: McpConfig,
     { publishStatus = true, ...gates }: McpGates & { publishStatus?: boolean } = {},
   ): Promise<ExtensionFactory> {
-    const { cacheDirectory, environment } = this.#options
-    const adapter = await (this.#adapter ??= loadMcpAdapter(cacheDirectory).catch((error: unknown) => {
-      this.#adapter = undefined // the next session tries again
-      throw error
-    }))
-    const connect = adapter.createMcpAdapter({ config: adapterConfig(config, environment) })
+    const adapter = await this.#loadAdapter()
+    const connect = adapter.createMcpAdapter({ config: adapterConfig(config, this.#options.environment) })
     const onSignInNeeded = (server: string) => this.#needsSignIn(server)
     const gated = gatedExtension(adapter, connect, { ...gates, onSignInNeeded })
     return async (agent) => {
@@ -66,6 +67,13 @@ export class PluginMcpHost {
         throw error
       }
     }
+  }
+
+  #loadAdapter(): Promise<McpAdapter> {
+    return (this.#adapter ??= loadMcpAdapter(this.#options.cacheDirectory).catch((error: unknown) => {
+      this.#adapter = undefined // the next session tries again
+      throw error
+    }))
   }
 
   /** The best status that the server has in any live session that has reported since `after`. */
