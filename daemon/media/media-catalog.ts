@@ -1,3 +1,4 @@
+import { knownError } from '#shared/core/known-errors.ts'
 import { errorMessageWithCause } from '#shared/core/network-errors.ts'
 import type { MediaCatalog, MediaCatalogEntry, MediaProviderStatus } from '#shared/media/media-catalog.ts'
 import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
@@ -38,7 +39,9 @@ export function readySource<Model>(provider: Provider, models: Model[]): Catalog
 }
 
 export function failedSource(provider: Provider, error: unknown): CatalogSource<never> {
-  return { models: [], status: { ...provider, state: 'error', message: errorMessageWithCause(error) } }
+  const known = knownError(error)
+  const message = errorMessageWithCause(error)
+  return { models: [], status: { ...provider, state: 'error', message, ...(known && { known }) } }
 }
 
 export function pluginSource<Model>({

@@ -30,6 +30,11 @@ test.each([
     new Error(`Could not reach GitHub: fetch failed (${unknownHost.message})`, { cause: noAnswer }),
     { code: 'network_unreachable' },
   ],
+  [new Error(unknownHost.message, { cause: noAnswer }), { code: 'network_unreachable' }],
+  [
+    new TypeError('terminated', { cause: system('other side closed', { code: 'UND_ERR_SOCKET' }) }),
+    { code: 'network_unreachable' },
+  ],
   [new Error('Busy', { cause: withCode('agent_busy', new Error('Busy')) }), { code: 'agent_busy' }],
 ])('%s', (error, known) => {
   if (known) expect(knownError(error)).toMatchObject(known)

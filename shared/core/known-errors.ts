@@ -51,7 +51,10 @@ export type KnownErrorCode =
   | 'game_ended'
   | 'game_exited'
   | 'game_not_ready'
+  | 'generation_cancelled'
+  | 'generation_interrupted'
   | 'generation_running'
+  | 'generation_unwatched'
   | 'generations_full'
   | 'github_address_invalid'
   | 'github_busy'
@@ -75,6 +78,7 @@ export type KnownErrorCode =
   | 'node_changed'
   | 'node_generating'
   | 'order_stopped'
+  | 'order_unanswered'
   | 'order_waits'
   | 'picture_in_words'
   | 'picture_missing'
@@ -98,6 +102,7 @@ export type KnownErrorCode =
   | 'publish_too_large'
   | 'publish_unconfirmed'
   | 'publish_unreachable'
+  | 'rate_limited'
   | 'reference_missing'
   | 'repository_missing'
   | 'result_unstored'
@@ -112,6 +117,8 @@ export type KnownErrorCode =
   | 'sign_in_refused'
   | 'skills_missing'
   | 'speech_missing'
+  | 'step_changed'
+  | 'step_unanswered'
   | 'table_boolean'
   | 'table_boolean_cell'
   | 'table_cell_length'
@@ -123,6 +130,7 @@ export type KnownErrorCode =
   | 'table_rows'
   | 'table_size'
   | 'table_text_after_quote'
+  | 'task_unfetched'
   | 'text_interrupted'
   | 'title_required'
   | 'type_plugin_off'
@@ -148,7 +156,10 @@ const UNREACHABLE = new Set([
   'ENOTFOUND',
   'ETIMEDOUT',
   'UND_ERR_CONNECT_TIMEOUT',
+  'UND_ERR_SOCKET',
 ])
+
+const FETCH_FAILED = /fetch failed|\bterminated$/
 
 /** Gives an error its code, and what its sentence names. */
 export function withCode<E extends Error>(code: KnownErrorCode, error: E, values?: KnownError['values']): E {
@@ -161,11 +172,12 @@ export function knownError(error: unknown): KnownError | undefined {
     const { code, values } = at as Partial<KnownError>
     // A full disk is the reason whatever the sentence says. What the system says of a file is no sentence for a person.
     const isFileText = 'path' in at && error instanceof Error && error.message.includes(at.message)
+    // `fetch` keeps the reason in its cause, and ends a broken answer with "terminated".
+    const isNetworkText =
+      says(error, at.message) || (error instanceof Error && FETCH_FAILED.test(error.message))
+    if (UNREACHABLE.has(String(code)) && isNetworkText) return { code: 'network_unreachable' }
     if (typeof code === 'string' && (isDiskFull(code) || isFileText || says(error, at.message)))
       return { code, ...(values && { values }), ...(isFileText && folderOf(at)) }
-    // `fetch` keeps the reason in its cause.
-    if (UNREACHABLE.has(String(code)) && error instanceof Error && error.message.includes('fetch failed'))
-      return { code: 'network_unreachable' }
   }
   return undefined
 }

@@ -1,4 +1,5 @@
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { KnownError } from '../core/known-errors.ts'
 
 /** What the entries of all four catalogs have. */
 export interface MediaCatalogEntry extends ModelRef {
@@ -15,6 +16,8 @@ export interface MediaProviderStatus {
   state: MediaProviderState
   /** Why the provider offers nothing, and what to do. */
   message?: string
+  /** A failure that the interface words itself. */
+  known?: KnownError
   /** A plugin's provider waits for its key. */
   setup?: 'api-key'
 }

@@ -27,6 +27,7 @@ test.each([
   { message: 'Codex is not signed in: 401', code: 'authentication_failed' },
   { message: 'No API key for provider', code: 'model_not_configured' },
   { message: 'The selected model old/large is not available', code: 'model_unavailable' },
+  { message: 'Unknown provider: custom-40e6', code: 'model_unavailable' },
   { message: 'Local CLI check failed: no such file', code: 'runtime_probe_failed' },
   {
     message: 'Claude Code is not installed. Install it, then check again in Settings → Agents.',

@@ -50,7 +50,8 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ],
   [
     'model_unavailable',
-    ({ message }) => /selected model .* is not available|provider .* is disabled/i.test(message),
+    ({ message }) =>
+      /selected model .* is not available|provider .* is disabled|^Unknown provider: /i.test(message),
   ],
   [
     'content_refused',

@@ -71,7 +71,11 @@ export class JobHistory {
 }
 
 export function interrupt(job: MediaJob) {
-  Object.assign(job, { status: 'cancelled', error: INTERRUPTED })
+  Object.assign(job, {
+    status: 'cancelled',
+    error: INTERRUPTED,
+    known: { code: 'generation_interrupted' },
+  })
 }
 
 /** What a paid order is found by. */

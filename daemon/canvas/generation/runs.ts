@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
-import { knownError, withCode } from '#shared/core/known-errors.ts'
+import { knownError, withCode, type KnownErrorCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import type { CanvasGenerationJob, MediaJob, StartedJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -284,9 +284,13 @@ export class CanvasRuns {
     const mayArrive =
       job.recoveryId && (await this.#needs.tools.stopOrder(job.recoveryId).catch(this.#unsaved))
     job.status = 'cancelled'
-    job.error = UNSTOPPABLE_TOOLS.includes(job.toolId) ? STOPPED_WAITING : 'Generation cancelled'
-    if (mayArrive)
-      Object.assign(job, { error: `${STOPPED_WAITING} ${TAKEN_UP}`, known: { code: 'order_stopped' } })
+    const end: [error: string, code: KnownErrorCode] = mayArrive
+      ? [`${STOPPED_WAITING} ${TAKEN_UP}`, 'order_stopped']
+      : UNSTOPPABLE_TOOLS.includes(job.toolId)
+        ? [STOPPED_WAITING, 'generation_unwatched']
+        : ['Generation cancelled', 'generation_cancelled']
+    job.error = end[0]
+    job.known = { code: end[1] }
     const live = this.#live.get(job.id)
     live?.controller.abort()
     live?.finished.resolve()

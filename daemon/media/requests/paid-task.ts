@@ -1,3 +1,4 @@
+import { isDiskFull, knownError, withCode } from '#shared/core/known-errors.ts'
 import { errorMessageWithCause } from '#shared/core/network-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { MediaError, RefusedImageError } from '../media-error.ts'
@@ -92,9 +93,7 @@ export async function namingTask<Result>(
       error instanceof MediaError
         ? error
         : new MediaError(errorMessageWithCause(error), 502, { cause: error })
-    failure.message = withTaskSentence(failure.message, taskId)
-    if (taskId) failure.isUnfetched = true
-    throw failure
+    throw namingTaskIn(failure, taskId)
   }
 }
 
@@ -103,7 +102,13 @@ export function isUnfetched(error: unknown): boolean {
   return error instanceof MediaError && (error.isUnfetched ?? isUnfetched(error.cause))
 }
 
-export function withTaskSentence(message: string, taskId: string | undefined): string {
-  const stop = /[.!?]$/.test(message) ? '' : '.'
-  return `${message}${stop} The provider accepted this task${taskId ? ` as ${taskId}` : ''}; check it there before generating again.`
+export function namingTaskIn<Failure extends MediaError>(
+  failure: Failure,
+  taskId: string | undefined,
+): Failure {
+  const isFull = isDiskFull(knownError(failure)?.code)
+  const stop = /[.!?]$/.test(failure.message) ? '' : '.'
+  failure.message += `${stop} The provider accepted this task${taskId ? ` as ${taskId}` : ''}; check it there before generating again.`
+  if (taskId) failure.isUnfetched = true
+  return isFull ? failure : withCode('task_unfetched', failure, { task: taskId ? ` ${taskId}` : '' })
 }

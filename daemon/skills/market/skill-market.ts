@@ -31,8 +31,8 @@ const CHECKED_AT_ONCE = 50
 export class SkillMarketError extends Error {
   readonly statusCode: number
 
-  constructor(message: string, statusCode = 400) {
-    super(message)
+  constructor(message: string, statusCode = 400, options?: ErrorOptions) {
+    super(message, options)
     this.statusCode = statusCode
   }
 }
@@ -230,7 +230,7 @@ export class SkillMarket {
       redirect: 'error',
       timeoutMs: DOWNLOAD_TIMEOUT_MS,
     }).catch((cause: unknown) => {
-      throw new SkillMarketError(`${name} couldn't be downloaded (${errorMessage(cause)}).`, 502)
+      throw new SkillMarketError(`${name} couldn't be downloaded (${errorMessage(cause)}).`, 502, { cause })
     })
     if (archive.length !== size || sha256(archive) !== digest)
       throw new SkillMarketError(`${name} didn't download as the market signed it.`, 502)

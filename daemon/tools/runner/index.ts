@@ -85,7 +85,7 @@ interface RunOptions {
 }
 
 const LOST_ANSWER =
-  'The provider may have received this order all the same; check it there before generating again.'
+  'The provider gave no answer, but may have received this order all the same. Check it there before generating again.'
 
 /** What the log says of a generation. It never holds the prompt or another input. */
 interface Attempt {
@@ -530,7 +530,8 @@ function withModel(request: ToolRequest, model: ModelRef | undefined) {
 
 function asRunError(error: unknown): never {
   if (!(error instanceof MediaError) || error instanceof ToolRunError) throw error
-  const isLost = mayBeBilled(error) && !isUnfetched(error)
-  const message = isLost ? `${error.message}\n${LOST_ANSWER}` : error.message
-  throw new ToolRunError(message, error.statusCode, { cause: error })
+  const failure = (message: string) => new ToolRunError(message, error.statusCode, { cause: error })
+  if (mayBeBilled(error) && !isUnfetched(error))
+    throw withCode('order_unanswered', failure(`${LOST_ANSWER}\n${error.message}`))
+  throw failure(error.message)
 }

@@ -20,6 +20,7 @@ import type { MediaCatalogEntry, MediaProviderStatus } from '#shared/media/media
 import type { Model3DCatalogEntry } from '#shared/media/model3d/model3d-catalog.ts'
 import type { VideoCatalogModel } from '#shared/media/video-models.ts'
 import { isSameModel, modelRef, type ModelRef } from '#shared/models/model-ref.ts'
+import { knownErrorText } from '../../client/known-errors.ts'
 import { t } from '../../i18n/translate.ts'
 import { audioUsageCatalog, type ChipNote } from '../../widgets/media/media-choices.ts'
 import type { EditorNode, EditorData } from '../model/editor-node.ts'
@@ -45,11 +46,16 @@ export function modelDisplayName({ provider, name }: MediaCatalogEntry): string 
 
 /** Why the providers that offer nothing don't. */
 export function providerNotes(providers: readonly MediaProviderStatus[]): ChipNote[] {
-  return providers.flatMap(({ state, message, setup, providerName }) =>
-    state !== 'ready' && message
-      ? [{ group: providerName, message: setup === 'api-key' ? t('assetCanvas.providerNeedsKey') : message }]
-      : [],
-  )
+  return providers.flatMap(({ state, message, known, setup, providerName }) => {
+    if (state === 'ready' || !message) return []
+    const isKeyMissing = setup === 'api-key'
+    return [
+      {
+        group: providerName,
+        message: isKeyMissing ? t('assetCanvas.providerNeedsKey') : knownErrorText(known, message),
+      },
+    ]
+  })
 }
 
 export function audioProviderNotes(providers: readonly AudioProviderStatus[]): ChipNote[] {

@@ -1,4 +1,5 @@
 import type { ProjectPlugin } from '#shared/plugins/plugin-views.ts'
+import { inOwnLanguage } from '../../i18n/bundled-descriptions.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { request, requestBytes } from '../request.ts'
 
@@ -82,8 +83,9 @@ export function getPluginAgentIcon(agentId: string, signal?: AbortSignal): Promi
 }
 
 /** The plugins and skills that a first message may name. */
-export function getComposerCapabilities() {
-  return request('GET /composer/capabilities', { query: { locale: currentLanguage } })
+export async function getComposerCapabilities() {
+  const capabilities = await request('GET /composer/capabilities', { query: { locale: currentLanguage } })
+  return { ...capabilities, skills: capabilities.skills.map(inOwnLanguage) }
 }
 
 /** What Home offers to begin with. */

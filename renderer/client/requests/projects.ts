@@ -1,6 +1,7 @@
 import type { GameIdeaRequest } from '#shared/models/api.ts'
 import type { AppearanceUpdate, CoverMode, RunSettings, NewProject } from '#shared/projects/api.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
+import { inOwnLanguage } from '../../i18n/bundled-descriptions.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { ApiError, errorText } from '../api-error.ts'
@@ -99,8 +100,8 @@ export function archiveProjectName(fileName: string): string {
   return name.slice(0, name.length - (suffix?.length ?? 0)).slice(0, MAX_NAME_LENGTH)
 }
 
-export function listExamples() {
-  return request('GET /examples')
+export async function listExamples() {
+  return (await request('GET /examples')).map(inOwnLanguage)
 }
 
 export function playExample(exampleId: string) {

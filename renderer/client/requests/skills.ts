@@ -1,4 +1,5 @@
-import type { SkillInstallSource, SkillTarget } from '#shared/skills/api.ts'
+import type { SkillInstallSource, SkillList, SkillTarget } from '#shared/skills/api.ts'
+import { inOwnLanguage } from '../../i18n/bundled-descriptions.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { request, requestBytes } from '../request.ts'
 
@@ -11,11 +12,16 @@ export interface SkillReference extends SkillTarget {
 
 /** The Skills for every project, and those of each project. */
 export function listSkillLibrary() {
-  return request('GET /skills', { query: { projects: 'all' } })
+  return request('GET /skills', { query: { projects: 'all' } }).then(described)
 }
 
 export function listProjectSkills(projectId: string) {
-  return request('GET /skills', { query: { project: projectId } })
+  return request('GET /skills', { query: { project: projectId } }).then(described)
+}
+
+/** The Skills that come with the application are installed for every project. */
+function described<List extends Pick<SkillList, 'global'>>(list: List): List {
+  return { ...list, global: list.global.map(inOwnLanguage) }
 }
 
 export function inspectSkillSource(source: SkillInstallSource, target: SkillTarget) {

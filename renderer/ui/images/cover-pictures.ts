@@ -24,7 +24,9 @@ export function prepareCustomCover(file: Blob): Promise<Blob> {
 }
 
 async function redraw(file: Blob, plan: (picture: ImageBitmap) => Parameters<typeof encodeWebp>[1]) {
-  const picture = await createImageBitmap(file)
+  const picture = await createImageBitmap(file).catch((cause: unknown) => {
+    throw new Error(t('publish.coverUnreadable'), { cause })
+  })
   try {
     return await encodeWebp(picture, plan(picture))
   } catch (cause) {

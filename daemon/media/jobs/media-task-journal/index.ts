@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import { KeyedQueue } from '../../../core/keyed-queue.ts'
 import { UnsentRequestError } from '../../media-error.ts'
@@ -246,10 +247,16 @@ export class MediaTaskJournal {
 
 function recordedAnswer(submission: Submission, fingerprint: string): unknown {
   if (submission.fingerprint !== fingerprint)
-    throw new Error('This paid step changed. Restore its original request or start a new generation.')
+    throw withCode(
+      'step_changed',
+      new Error('This paid step changed. Restore its original request or start a new generation.'),
+    )
   if (!('response' in submission))
-    throw new Error(
-      'This paid step may already have been submitted, but its response was lost. Check the provider before starting a new generation.',
+    throw withCode(
+      'step_unanswered',
+      new Error(
+        'This paid step may already have been submitted, but its response was lost. Check the provider before starting a new generation.',
+      ),
     )
   return structuredClone(submission.response)
 }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { submittedOnce } from '../../jobs/submitted-once.ts'
 import { MediaError, Model3DGenerationError } from '../../media-error.ts'
-import { POLL_INTERVAL_MS, withTaskSentence } from '../../requests/paid-task.ts'
+import { POLL_INTERVAL_MS, namingTaskIn } from '../../requests/paid-task.ts'
 import type { GeneratedModel3D, Model3DGenerationInput } from '../model3d.ts'
 import type { CloudAccount, CloudApi, CloudJob } from './cloud-api.ts'
 
@@ -28,12 +28,9 @@ export async function runCloudJob(
   const signal = cancelled ? AbortSignal.any([signedOut, cancelled]) : signedOut
   const giveUp = (jobId?: string) => (cause: unknown) => {
     cancelled?.throwIfAborted()
-    const message = errorMessage(cause)
     const status = cause instanceof MediaError ? cause.statusCode : 502
-    const told = jobId ? withTaskSentence(message, jobId) : message
-    const failure = new Model3DGenerationError(told, status, { cause })
-    if (jobId) failure.isUnfetched = true
-    throw failure
+    const failure = new Model3DGenerationError(errorMessage(cause), status, { cause })
+    throw jobId ? namingTaskIn(failure, jobId) : failure
   }
 
   const send = (_request: unknown, sending: AbortSignal) =>
