@@ -16,8 +16,12 @@ interface TourOptions {
   seenInDialogs: Set<string>
 }
 
-/** A request that takes longer than this is no longer waited for. Its answer is still checked. */
+/**
+ * A request that takes longer than this is no longer waited for. Its answer is still checked. What the page reads it is
+ * about to draw, and on a busy machine that may take long.
+ */
 const SLOW_REQUEST = 3000
+const SLOW_READ = 30_000
 const LAST_ANSWERS = 10_000
 /** A longer path means that a name is missing from `varying`. */
 const MAX_DEPTH = 20
@@ -44,7 +48,17 @@ export async function tour(page: Page, { shortcuts = [], skip, varying, seenInDi
   }
   const press = async (id: string) => {
     if (shortcuts.includes(id)) await page.keyboard.press(id)
-    else if ((await look(id))?.pressed === false) return false
+    else {
+      const found = await look(id)
+      if (found?.pressed === false) return false
+      // The window draws it when it has time.
+      if (found?.opensDialog)
+        await page
+          .getByRole('dialog')
+          .first()
+          .waitFor({ timeout: SLOW_READ })
+          .catch(() => {})
+    }
     await settle()
     return true
   }
@@ -138,7 +152,8 @@ function watchPage(page: Page, { report, missingRoutes, trail }: Findings) {
   page.on('popup', (popup) => void popup.close().catch(() => {}))
   page.on('request', (request) => {
     if (request.serviceWorker() || request.frame() !== page.mainFrame()) return
-    const slow = new Promise((resolve) => setTimeout(resolve, SLOW_REQUEST).unref())
+    const patience = request.method() === 'GET' ? SLOW_READ : SLOW_REQUEST
+    const slow = new Promise((resolve) => setTimeout(resolve, patience).unref())
     const checked = check(request, trail()).catch(() => {})
     checks.push(checked)
     open.set(
@@ -235,5 +250,6 @@ function inspectPage({ press, varying, textKey }: { press?: string; varying: str
   const keys = [document.body.innerText, ...labels].join('\n').match(new RegExp(textKey, 'g')) ?? []
   const problems = keys.map((key) => `text key: ${key}`)
   if (document.querySelector('.pane-error-boundary')) problems.push('error screen')
-  return { controls: [...controls.keys()], problems, pressed: target !== undefined }
+  const opensDialog = target?.ariaHasPopup === 'dialog' && target.ariaExpanded !== 'true'
+  return { controls: [...controls.keys()], problems, pressed: target !== undefined, opensDialog }
 }
