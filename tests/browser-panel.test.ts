@@ -160,6 +160,11 @@ test('the person works in a page with a real pointer and keyboard', async () => 
     )
     .toEqual(['MDN Web Docs', 'itch.io', 'Kenney', 'OpenGameArt', 'Mine'])
   await window.getByRole('button', { name: 'Done' }).click()
+
+  await window.getByRole('tab', { name: 'Controls' }).click()
+  await shown(window, 'Controls')
+  await xdotool('key', 'ctrl+w')
+  await window.getByRole('textbox', { name: 'Address', exact: true }).and(window.locator(':focus')).waitFor()
 })
 
 test('the person and the agent fill in one page, whose cookie outlives a restart until it is cleared', async () => {

@@ -174,7 +174,7 @@ function ShellWindow({
     followingRef,
     onScrolled: () => checkViewedRef.current?.(),
   })
-  usePanelCommands(layout)
+  usePanelCommands(layout, nodes)
   useFirstGame(layout, nodes, project?.preview.status === 'ready')
   useDesignRoute(workspaceLayout, view, onViewChange)
   useNotificationView(projectId, loadedId)

@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState, type FormEvent } from 'react'
+import { flushSync } from 'react-dom'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { Action } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { conversationDisplayTitle } from '../../shell/sidebar/conversation-title.ts'
+import { hasLostFocus } from '../../ui/behavior/lost-focus.ts'
 import { ArchiveIcon, CheckIcon, CloseIcon, EditIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { TextInput } from '../../ui/kit/fields.tsx'
@@ -23,10 +25,15 @@ interface ConversationRowProps {
 
 export function ConversationRow({ conversation, current, running, action, onOpen }: ConversationRowProps) {
   const projectWindow = useProjectWindow()
+  const renameButton = useRef<HTMLButtonElement>(null)
   const [isRenaming, setRenaming] = useState(false)
   const { id, messageCount, updatedAt } = conversation
   const title = conversationDisplayTitle(conversation)
-  if (isRenaming) return <TitleForm id={id} title={title} action={action} onDone={() => setRenaming(false)} />
+  const endRenaming = () => {
+    flushSync(() => setRenaming(false))
+    if (hasLostFocus()) renameButton.current?.focus()
+  }
+  if (isRenaming) return <TitleForm id={id} title={title} action={action} onDone={endRenaming} />
 
   const isBusy = action.busy
   return (
@@ -49,6 +56,7 @@ export function ConversationRow({ conversation, current, running, action, onOpen
       </button>
       <div className="conversation-row-actions">
         <IconButton
+          ref={renameButton}
           size="sm"
           label={t('conversations.renameName', { title })}
           title={t('conversations.rename')}

@@ -1,15 +1,17 @@
 import { t } from '../../i18n/translate.ts'
 import { useCommandMenuItems } from '../../shell/command-menu/command-providers.ts'
+import { hasLostFocus } from '../../ui/behavior/lost-focus.ts'
 import { GridIcon } from '../../ui/icons/icon-set.tsx'
 import { layoutPresets } from '../../widgets/panel-layout/layout-presets.ts'
 import { usePluginCommands } from '../../widgets/plugins/plugin-commands.ts'
 import '../texts.ts'
 import { describePanel } from './describe-panel.ts'
+import type { PanelNodes } from './panel-nodes.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
 import '../../widgets/panel-layout/texts.ts'
 
 /** Panels and layouts, by name in the command palette. */
-export function usePanelCommands(layout: PanelLayoutControls | undefined) {
+export function usePanelCommands(layout: PanelLayoutControls | undefined, nodes: PanelNodes) {
   const { commands, run } = usePluginCommands('project.layout')
   useCommandMenuItems(() => {
     if (!layout) return []
@@ -22,7 +24,11 @@ export function usePanelCommands(layout: PanelLayoutControls | undefined) {
         label: t('commandMenu.showPanel', { panel: title }),
         keywords: panel,
         icon: <PanelIcon size={16} />,
-        run: () => layout.show(panel),
+        run: () => {
+          layout.show(panel)
+          // The panel may have taken the place of what had the focus.
+          requestAnimationFrame(() => hasLostFocus() && focusTab(nodes.of(panel).body))
+        },
       }
     })
     const presets = layoutPresets(layout.offered).map((preset) => ({
@@ -43,4 +49,9 @@ export function usePanelCommands(layout: PanelLayoutControls | undefined) {
     }))
     return [...panels, ...presets, ...pluginLayouts]
   })
+}
+
+function focusTab(panel: HTMLElement) {
+  const id = panel.closest('[role="tabpanel"]')?.id
+  document.querySelector<HTMLElement>(`[role="tab"][aria-controls="${id}"]`)?.focus()
 }

@@ -53,6 +53,11 @@ export function BrowserPanel({
     [bridge, browser, projectId],
   )
   useDownloadToasts(bridge.screen)
+  const isBlank = tab?.url === ''
+  useEffect(() => {
+    // The closed tab's page had the focus.
+    if (isBlank && visible && document.activeElement === document.body) focusAddress(address.current)
+  }, [tab?.id, isBlank, visible])
 
   const onKeyDown = (event: KeyboardEvent) => {
     const key = event.key.toLowerCase()
