@@ -28,13 +28,14 @@ export function writeUsageColor(color: UsageColor) {
   writeStored(USAGE_COLOR_KEY, color)
 }
 
-export function UsageColorPicker({
-  color,
-  onChoose,
-}: {
+interface UsageColorPickerProps {
   color: UsageColor
+  /** Of the card. Each swatch has the colour that the card gets. */
+  look: 'dark' | 'light'
   onChoose: (color: UsageColor) => void
-}) {
+}
+
+export function UsageColorPicker({ color, look, onChoose }: UsageColorPickerProps) {
   return (
     <RadioButtons label={t('usage.color.label')} className="usage-colors">
       {NAMES.map((name) => (
@@ -43,7 +44,7 @@ export function UsageColorPicker({
           type="button"
           role="radio"
           className={classes('usage-color', name === color && 'is-current')}
-          style={{ '--usage-swatch': USAGE_COLORS[name].page } as CSSProperties}
+          style={{ '--usage-swatch': USAGE_COLORS[name][look] } as CSSProperties}
           aria-checked={name === color}
           aria-label={t(`usage.color.${name}`)}
           title={t(`usage.color.${name}`)}

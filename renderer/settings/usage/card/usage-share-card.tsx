@@ -98,7 +98,7 @@ export function UsageShareCard({ open, color, onColor, onClose, ...period }: Usa
           ]}
           onChange={setLook}
         />
-        <UsageColorPicker color={color} onChoose={onColor} />
+        <UsageColorPicker color={color} look={look} onChoose={onColor} />
       </div>
       <div className={`usage-share-preview is-${layout}`}>
         <UsageCardGraphic
