@@ -101,7 +101,7 @@ function ExampleCard({ example, remixing, onPlay, onRemix }: ExampleCardProps) {
           <span>{name}</span>
         </span>
       </button>
-      <RemixButton exampleId={id} remixing={remixing} onRemix={onRemix} />
+      <RemixButton example={example} remixing={remixing} onRemix={onRemix} />
     </article>
   )
 }

@@ -60,7 +60,7 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
           <span>{t('examples.exampleType', { type: projectTypeLabel(type) })}</span>
           {error ? <p role="alert">{error}</p> : <p>{description}</p>}
         </div>
-        <RemixButton variant="primary" exampleId={id} remixing={remixing} onRemix={onRemix} />
+        <RemixButton variant="primary" example={example} remixing={remixing} onRemix={onRemix} />
         <IconButton label={t('common.fullscreen')} onClick={toggleFullscreen}>
           <FullscreenIcon />
         </IconButton>

@@ -20,6 +20,7 @@ addTexts({
     play: ['Play', '试玩'],
     playName: ['Play {{name}}', '试玩{{name}}'],
     remix: ['Remix', '改编'],
+    remixName: ['Remix {{name}}', '改编 {{name}}'],
     remixTitle: ['Make your own copy', '创建你自己的副本'],
     preparingRemix: ['Preparing…', '正在准备…'],
     loadingName: ['Loading {{name}}…', '正在加载{{name}}…'],
