@@ -263,6 +263,27 @@ test('a game asks its questions, but neither they nor a watched playtest take th
   await eventually(() => prompt.textContent()).toBe(written)
 })
 
+test('a game that loads again after each of its dialogs leaves pauses to stop it', async () => {
+  const workspacePath = await temporaryFolder()
+  const game = `<script>alert('The level is missing.'); location.reload()</script>`
+  await writeFile(join(workspacePath, 'index.html'), game)
+  await using app = await startApplication(await temporaryFolder(), display)
+  const page = await app.window()
+  await ask(page, 'PUT', '/settings/onboarding', { status: 'skipped', step: 'welcome' })
+  const { id } = await ask<{ id: string }>(page, 'POST', '/projects', { workspacePath, type: 'web-game' })
+  await page.evaluate(`location.hash = '#/projects/${id}'`)
+  await page.reload()
+  const pauses: number[] = []
+  let closedAt = Infinity
+  page.on('dialog', async (dialog) => {
+    pauses.push(Date.now() - closedAt)
+    await dialog.accept()
+    closedAt = Date.now()
+  })
+  await page.getByRole('button', { name: 'Start the game' }).click()
+  await eventually(() => Math.max(...pauses)).toBeGreaterThan(2500)
+})
+
 test('a game that is caught in a loop says so, and plays again once it is mended', async () => {
   const workspacePath = await temporaryFolder()
   const loop = '<h1>Level 1</h1><button onclick="for (;;);">Play</button>'

@@ -84,7 +84,8 @@ export function refuseMenu() {
 /**
  * A game's "alert" stands above the whole window and takes the keyboard. So a game without the focus asks the shell, by
  * requesting `question`, whether the person is busy. One that opens three within 10 seconds would lock the window: from
- * then on, each needs a press in the game. What stood for more than a moment was read, and doesn't count.
+ * then on, each needs a press in the game. What stood for more than a moment was read, and doesn't count. One that loads
+ * again after each would lock the window too: after three, the person gets a pause of 3 seconds.
  */
 export function limitDialogs(question: string) {
   if (window === top) return
@@ -93,6 +94,20 @@ export function limitDialogs(question: string) {
   let isShown = false
   let isLimited = false
   const unwanted: number[] = []
+  const key = 'brivalto:last-dialog'
+  const last = { closedAt: 0, loads: 0 }
+  try {
+    Object.assign(last, JSON.parse(sessionStorage.getItem(key) ?? '{}'))
+  } catch {} // a frame may have no storage
+  const isRecent = () => Date.now() - last.closedAt < 3000
+  if (isRecent()) last.loads++
+  const remember = () => {
+    last.closedAt = Date.now()
+    try {
+      sessionStorage.setItem(key, JSON.stringify(last))
+    } catch {}
+  }
+
   const press = (event: PointerEvent | KeyboardEvent) => {
     if (event.isTrusted && !('repeat' in event && event.repeat)) pressedAt = event.timeStamp
   }
@@ -109,12 +124,14 @@ export function limitDialogs(question: string) {
   const limit = <Answer>(open: (...texts: string[]) => Answer, dismissed: Answer) => {
     return (...texts: string[]) => {
       const isAsked = pressedAt > closedAt // a press from while the last one was open arrives after it
-      if (isLimited && !isAsked) return dismissed
+      if (!isRecent()) last.loads = 0
+      if ((isLimited || last.loads >= 3) && !isAsked) return dismissed
       const openedAt = performance.now()
       // After the last one, the focus takes a moment to come back.
       const isNext = isShown && openedAt - closedAt < 1000
       isShown = isNext || document.hasFocus() || (parent === top && isPersonFree())
       const answer = isShown ? open(...texts) : dismissed
+      if (isShown) remember()
       closedAt = performance.now()
       if (!isAsked && closedAt - openedAt < 1000) {
         unwanted.push(openedAt)
