@@ -30,7 +30,7 @@ test.each([
     new Error(`Could not reach GitHub: fetch failed (${unknownHost.message})`, { cause: noAnswer }),
     { code: 'network_unreachable' },
   ],
-  [new Error(unknownHost.message, { cause: noAnswer }), { code: 'network_unreachable' }],
+  [new Error(`ENOTFOUND: ${unknownHost.message}`, { cause: noAnswer }), { code: 'network_unreachable' }],
   [
     new TypeError('terminated', { cause: system('other side closed', { code: 'UND_ERR_SOCKET' }) }),
     { code: 'network_unreachable' },

@@ -168,15 +168,16 @@ export function withCode<E extends Error>(code: KnownErrorCode, error: E, values
 
 /** The code of an error's sentence. An error that only repeats the sentence of its cause has that one's code. */
 export function knownError(error: unknown): KnownError | undefined {
+  const message = error instanceof Error ? error.message : ''
   for (let at = error; at instanceof Error; at = at.cause) {
     const { code, values } = at as Partial<KnownError>
     // A full disk is the reason whatever the sentence says. What the system says of a file is no sentence for a person.
-    const isFileText = 'path' in at && error instanceof Error && error.message.includes(at.message)
+    const isSystemText = at.message !== '' && message.includes(at.message)
+    const isFileText = 'path' in at && isSystemText
     // `fetch` keeps the reason in its cause, and ends a broken answer with "terminated".
-    const isNetworkText =
-      says(error, at.message) || (error instanceof Error && FETCH_FAILED.test(error.message))
-    if (UNREACHABLE.has(String(code)) && isNetworkText) return { code: 'network_unreachable' }
-    if (typeof code === 'string' && (isDiskFull(code) || isFileText || says(error, at.message)))
+    if (UNREACHABLE.has(String(code)) && (isSystemText || FETCH_FAILED.test(message)))
+      return { code: 'network_unreachable' }
+    if (typeof code === 'string' && (isDiskFull(code) || isFileText || message === at.message))
       return { code, ...(values && { values }), ...(isFileText && folderOf(at)) }
   }
   return undefined
@@ -191,8 +192,4 @@ function folderOf({ path, syscall }: Error & { path?: unknown; syscall?: unknown
   if (typeof path !== 'string') return undefined
   const folder = syscall === 'scandir' ? path : /^(.+)[\\/]/.exec(path)?.[1]
   return folder && { values: { folder } }
-}
-
-function says(error: unknown, message: string) {
-  return error instanceof Error && error.message === message
 }

@@ -107,8 +107,12 @@ export function namingTaskIn<Failure extends MediaError>(
   taskId: string | undefined,
 ): Failure {
   const isFull = isDiskFull(knownError(failure)?.code)
-  const stop = /[.!?]$/.test(failure.message) ? '' : '.'
-  failure.message += `${stop} The provider accepted this task${taskId ? ` as ${taskId}` : ''}; check it there before generating again.`
+  failure.message = `${withStop(failure.message)} The provider accepted this task${taskId ? ` as ${taskId}` : ''}; check it there before generating again.`
   if (taskId) failure.isUnfetched = true
   return isFull ? failure : withCode('task_unfetched', failure, { task: taskId ? ` ${taskId}` : '' })
+}
+
+/** A reason as a whole sentence, so that another can follow. */
+export function withStop(reason: string): string {
+  return /[.!?]$/.test(reason) ? reason : `${reason}.`
 }

@@ -20,7 +20,7 @@ import { model3DJournal, OtherConnectionError } from '../../media/jobs/model3d-j
 import { MediaError, ToolRunError } from '../../media/media-error.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
 import { mayBeBilled } from '../../media/requests/bounded-answer.ts'
-import { isUnfetched } from '../../media/requests/paid-task.ts'
+import { isUnfetched, withStop } from '../../media/requests/paid-task.ts'
 import { generateAudio, type AudioGenerator } from './audio-kind.ts'
 import { generateImages, removeBackground, type ImageGenerator } from './image-kinds.ts'
 import {
@@ -85,7 +85,7 @@ interface RunOptions {
 }
 
 const LOST_ANSWER =
-  'The provider gave no answer, but may have received this order all the same. Check it there before generating again.'
+  'The provider may have received this order all the same; check it there before generating again.'
 
 /** What the log says of a generation. It never holds the prompt or another input. */
 interface Attempt {
@@ -532,6 +532,6 @@ function asRunError(error: unknown): never {
   if (!(error instanceof MediaError) || error instanceof ToolRunError) throw error
   const failure = (message: string) => new ToolRunError(message, error.statusCode, { cause: error })
   if (mayBeBilled(error) && !isUnfetched(error))
-    throw withCode('order_unanswered', failure(`${LOST_ANSWER}\n${error.message}`))
+    throw withCode('order_unanswered', failure(`${withStop(error.message)} ${LOST_ANSWER}`))
   throw failure(error.message)
 }

@@ -40,6 +40,8 @@ interface View {
   query: string
   active: number
 }
+/** A longer list keeps its height while a search shortens it. */
+const SHORT_LIST = 10
 const MAIN_VIEW: View = { listing: false, query: '', active: -1 }
 
 export function openSettings(section: 'providers' | 'agents') {
@@ -119,7 +121,7 @@ export function ModelPanel(props: ModelPanelProps) {
   return (
     <div
       ref={panel}
-      className={classes('model-panel', isListing && 'is-listing')}
+      className={classes('model-panel', isListing && models.length > SHORT_LIST && 'is-listing')}
       role="presentation"
       data-native-preview-overlay
       onKeyDown={leaveListing}
