@@ -9,7 +9,7 @@ import { previewManager } from '../../../tests/support/preview-manager.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { watchFolder } from '../../core/files/folder-watch.ts'
-import { availablePort } from '../../core/http/loopback.ts'
+import { availablePort, closeServer, createPageServer, listen } from '../../core/http/loopback.ts'
 import type { PreviewManagerOptions } from './index.ts'
 
 vi.mock(import('../../core/files/folder-watch.ts'), { spy: true })
@@ -369,6 +369,36 @@ test.each([
       .createServer((request, response) => response.end('<h1>Level 1</h1>')).listen(${port})`,
   })
   expect(await (await fetch(await manager.start(project))).text()).toContain('<h1>Level 1</h1>')
+})
+
+test.each([
+  {
+    names: 'what it uses',
+    type: 'text/plain',
+    code: 'console.log(`Models: ${other}`); setTimeout(serve, 500, process.env.PORT)',
+    shown: 'Level 1',
+  },
+  {
+    names: 'a port that is taken',
+    type: 'text/html',
+    code: 'serve(new URL(other).port)',
+    shown: 'Preview exited before ready (1)',
+  },
+])('a server that names $names shows no other program’s page', async ({ type, code, shown }) => {
+  const program = createPageServer((_request, response) => {
+    response.setHeader('content-type', type).end('Another program')
+  })
+  const other = await listen(program, 0)
+  onTestFinished(() => closeServer(program))
+  const { manager, project } = await previewOf({
+    'package.json': JSON.stringify({ scripts: { dev: 'node server.cjs' } }),
+    'server.cjs': `const other = '${other}'
+      const serve = (port) => require('node:http')
+        .createServer((request, response) => response.end('Level 1')).listen(port, '127.0.0.1')
+      ${code}`,
+  })
+  const text = manager.start(project).then(async (url) => (await fetch(url)).text())
+  expect(await text.catch((error: Error) => error.message)).toContain(shown)
 })
 
 test('a stop ends an install, and tells of nothing but the stop', async () => {

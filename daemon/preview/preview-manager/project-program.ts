@@ -15,6 +15,8 @@ const PAGE_ADDRESS = /\b(?:Local|Loopback):?\s+(http:\/\/(?:localhost|127\.0\.0\
 const NAMED_PORT =
   /(?:http:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\]):|\b(?:on|at|port):? \*?:?)(\d{4,5})\b/gi
 const TAKEN_PORT = /\balready\b|\bin use\b|EADDRINUSE/i
+/** Node names the port once more, in a line of its own below the stack. */
+const REFUSED_PORT = /\bEADDRINUSE\b.*:(\d+)/g
 
 /** The end of what programs wrote, without their colours. */
 export class OutputTail {
@@ -69,13 +71,17 @@ export class ProjectProgram {
 
   /** The ports of this computer that it names: where it listens, but maybe also those of servers that it uses. */
   get namedPorts(): Set<string> {
-    const lines = this.#output.toString().split('\n')
-    const usable = lines.filter((line) => !TAKEN_PORT.test(line))
-    return new Set(usable.flatMap((line) => Array.from(line.matchAll(NAMED_PORT), ([, port]) => port!)))
+    const output = this.#output.toString()
+    const usable = output.split('\n').filter((line) => !TAKEN_PORT.test(line))
+    return portsIn(usable.join('\n'), NAMED_PORT).difference(portsIn(output, REFUSED_PORT))
   }
 
   /** The message, followed by the program's last output. */
   withOutput(message: string): string {
     return [message, this.#output.toString().trim()].filter(Boolean).join('\n\n')
   }
+}
+
+function portsIn(text: string, pattern: RegExp): Set<string> {
+  return new Set(Array.from(text.matchAll(pattern), ([, port]) => port!))
 }
