@@ -382,6 +382,11 @@ describe('building', () => {
       'fetch("../level.json")',
     ])
 
+    await writeFile(join(project.workspacePath, 'js/routes.js'), 'addEventListener("hashchange", show)')
+    const routed = await temporaryFolder()
+    await artifacts.buildFolder(project, routed)
+    expect(await readFile(join(routed, 'js/2.js'), 'utf8')).toBe('fetch(`./level${n}.json`),fetch("/art/"+n)')
+
     await writeFile(join(project.workspacePath, 'js/base.js'), 'const base = document.baseURI')
     const { file } = await artifacts.create(project)
     expect(String(await unzip('-p', file, 'js/0.js'))).toBe('fetch("/level.json?v=2")')

@@ -23,6 +23,10 @@ const SOURCE_FILE = /\.(?:html|[cm]?[jt]sx?|vue|svelte|astro)$/i
 const BUILT_FILE = /^(?:dist|build|out)\//
 /** Such a game joins each address to the folder where it is served: changed, "." + "/level.json" would be "../level.json". */
 const OWN_BASE = /\b(?:BASE_URL|PUBLIC_URL|baseURI)\b/
+/** Such a game's page moves to another folder with each route, and relative addresses with it. */
+const PATH_ROUTES = /BrowserRouter\b|createWebHistory\b/
+/** In such a game "/levels/" + n may be a route, even where the build has a folder of that name. */
+const ROUTES = /router|hashchange/i
 /** The slash that begins a text, an unquoted attribute or a `url()`, or that follows the server's origin. */
 const SLASH = /(?<=["'`=]|\burl\(|\borigin\})\/(?=[^/\s"'`>])/g
 const BEHIND_ORIGIN = /\borigin(?:\s*\+\s*)?$/
@@ -53,8 +57,10 @@ export function relativeAddresses({ folder, files }: Files, source: Files): Game
   // A bundler configured for the root also relies on it where no text shows it.
   if (loaded) return { changed, rootAddress: { file: 'index.html', path: `/${loaded[1]}` } }
 
-  if (buildsAddresses(source)) return { changed }
+  const sources = ownSources(source)
+  if (sources.some((text) => OWN_BASE.test(text) || PATH_ROUTES.test(text))) return { changed }
 
+  const hasRoutes = sources.some((text) => ROUTES.test(text))
   const sealed = page.match(SEALED_TAG) ?? []
   const workers = new Set(
     texts.flatMap(({ text }) => [...text.matchAll(WORKER_FILE)].map(([, name]) => name)),
@@ -67,7 +73,7 @@ export function relativeAddresses({ folder, files }: Files, source: Files): Game
     const isFromOwnFolder = !/js$/i.test(file) || workers.has(name)
     const result = text.replace(SLASH, (slash, at: number) => {
       const { path, rest } = addressAt(text, at)
-      if (!isNamed(path, rest, names)) return slash
+      if (!isNamed(path, rest, { names, hasRoutes })) return slash
       const before = text.slice(Math.max(0, at - 80), at).replace(/["'`}]$/, '')
       if (isSealed || BEHIND_ORIGIN.test(before) || WITH_ORIGIN.test(rest)) {
         rootAddress ??= { file, path: `/${path}` }
@@ -82,9 +88,9 @@ export function relativeAddresses({ folder, files }: Files, source: Files): Game
   return { changed, ...(rootAddress && { rootAddress }) }
 }
 
-function buildsAddresses({ folder, files }: Files) {
+function ownSources({ folder, files }: Files) {
   const own = files.filter((path) => SOURCE_FILE.test(path) && !BUILT_FILE.test(path))
-  return own.some((path) => OWN_BASE.test(readText(folder, path)))
+  return own.map((path) => readText(folder, path))
 }
 
 function readText(folder: string, path: string) {
@@ -99,9 +105,14 @@ function addressAt(text: string, at: number) {
   return { path: following.slice(0, length), rest: following.slice(length) }
 }
 
-function isNamed(path: string, rest: string, names: Set<string>) {
+function isNamed(
+  path: string,
+  rest: string,
+  { names, hasRoutes }: { names: Set<string>; hasRoutes: boolean },
+) {
   if (names.has(path.replace(/[?#].*/s, ''))) return true
   const ending = ENDING.exec(rest)?.[1]
-  const isBeginning = path.includes('/') ? path.endsWith('/') || CONTINUED.test(rest) : ending !== undefined
+  const isInFolder = path.endsWith('/') || (path.includes('/') && CONTINUED.test(rest))
+  const isBeginning = ending !== undefined || (isInFolder && !hasRoutes)
   return isBeginning && names.values().some((name) => name.startsWith(path) && name.endsWith(ending ?? ''))
 }
