@@ -71,6 +71,7 @@ test.each<[provider: string, status: number | undefined, body: string, code: str
   ],
   ['DeepSeek', 400, '400 Content Exists Risk', 'content_refused'],
   ['Qwen', 400, refused({ code: 'data_inspection_failed' }), 'content_refused'],
+  ['Qwen', 400, refused({ message: 'InternalError.Algo.DataInspectionFailed' }), 'content_refused'],
   ['Qwen', 400, '400 Input data may contain inappropriate content.', 'content_refused'],
   ['Zhipu', 400, '400 系统检测到输入或生成内容可能包含不安全或敏感内容，请您避免输入。', 'content_refused'],
   ['Anthropic', 413, refused({ type: 'request_too_large' }), 'request_too_large'],
