@@ -47,6 +47,8 @@ async function sendSmaller(
   } catch (error) {
     request.signal.throwIfAborted()
     if (!(error instanceof ImageBudgetError)) throw error
+    // Some providers answer 413 for a rate limit, which only their own words tell.
+    if (error.filledBy === 'text') return withHeader(refusal, 'x-should-retry', 'false')
     await refusal.body?.cancel()
     return localImageError(error)
   }

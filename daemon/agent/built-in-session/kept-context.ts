@@ -42,6 +42,8 @@ export const keepCutAnswers: ExtensionFactory = (agent) => {
 
 /** The error classes know this code. */
 const TOO_LONG = { code: 'MESSAGE_TOO_LONG' }
+/** A shorter message is never the reason: the instructions and tools alone are too much for the model. */
+const MIN_TOO_LONG_TOKENS = 1000
 const STAND_IN = '[This message was too long for the model and is left out.]'
 
 /**
@@ -59,7 +61,7 @@ export async function leaveOutTooLongMessage({ agent, model, sessionManager }: A
 
   const { entries, messages } = sessionManager.buildSessionProjection()
   const total = messages.reduce((sum, message) => sum + estimateTokens(message), 0)
-  const most = Math.min(total, model?.contextWindow ?? total) / 2
+  const most = Math.max(Math.min(total, model?.contextWindow ?? total) / 2, MIN_TOO_LONG_TOKENS)
   const tooLong = entries.filter(({ messages: [message] }) => {
     return message?.role === 'user' && estimateTokens(message) > most
   })

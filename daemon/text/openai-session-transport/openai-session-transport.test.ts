@@ -159,9 +159,9 @@ test('a request that is too large although nothing can be left out says so', asy
   openai.nextOverSocket((socket) => socket.close(1009))
   await session.prompt('One')
   expect(openai.requests).toHaveLength(1)
-  expect(lastAnswer(session)).toMatchObject({
-    stopReason: 'error',
-    errorMessage: expect.stringMatching(/^The model request exceeds/),
+  const answer = session.sessionManager.getBranch().findLast(({ type }) => type === 'message')
+  expect(answer).toMatchObject({
+    message: { stopReason: 'error', errorMessage: expect.stringContaining('The model request is too large') },
   })
 })
 

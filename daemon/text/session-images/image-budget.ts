@@ -22,8 +22,11 @@ export class ImageBudgetError extends Error {
   readonly code = 'request_size_exceeded'
 
   /** Where text fills the request, the framework compacts the conversation and sends it again. */
+  readonly filledBy: 'images' | 'text'
+
   constructor(filledBy: 'images' | 'text' = 'images') {
     super(filledBy === 'images' ? BUDGET_MESSAGE : TEXT_MESSAGE)
+    this.filledBy = filledBy
   }
 }
 

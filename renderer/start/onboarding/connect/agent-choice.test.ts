@@ -22,7 +22,7 @@ const catalog = (defaultModel?: { provider: string; id: string }): ModelCatalogS
 })
 
 test.each<{ name: string; defaultModel?: [string, string]; choice: Partial<AgentChoice>; chosen: string[] }>([
-  { name: 'the first model', choice: {}, chosen: [BUILT_IN_AGENT, 'one'] },
+  { name: 'a recommended model', choice: {}, chosen: [BUILT_IN_AGENT, 'gpt-5.5'] },
   { name: 'the default model', defaultModel: ['codex-cli', 'sol'], choice: {}, chosen: ['codex-cli', 'sol'] },
   {
     name: 'what the person picked',
