@@ -9,9 +9,9 @@ import './fox.css'
 const art = { fox: '/art/fox.svg' }
 let level = 0
 async function play() {
-  const { name } = await (await fetch(\`/levels/\${++level}.json\`)).json()
+  const { name, picture = art.fox } = await (await fetch(\`/levels/\${++level}.json\`)).json()
   document.body.innerHTML = \`<h1>\${name}</h1>\`
-  document.body.append(Object.assign(new Image(), { src: art.fox }))
+  document.body.append(Object.assign(new Image(), { src: picture }))
 }
 addEventListener('keydown', play)
 play()`
@@ -23,7 +23,7 @@ test('a Vite game that loads files of public/ from the root is published, and pl
     'index.html': '<!doctype html><script type="module" src="/src/main.js"></script>',
     'src/main.js': GAME,
     'src/fox.css': 'h1 { background: url(/art/fox.svg) }',
-    'public/levels/1.json': { name: 'Forest' },
+    'public/levels/1.json': { name: 'Forest', picture: '/art/fox.svg' },
     'public/levels/2.json': { name: 'Cave' },
     'public/art/fox.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
   })

@@ -363,6 +363,7 @@ describe('building', () => {
       'index.html': '<style>b{background:url(/art/fox%201.png)}</style><img src=/art/fox%201.png>',
       'js/main.css': '@import "/js/é.css"; b { background: url(/art/fox%201.png) }',
       'js/worker.js': 'fetch("/level.json")',
+      'js/foxes.json': '["/art/fox 1.png", "/art"]',
       'js/page.js': 'new Worker(new URL("worker.js",import.meta.url))',
       ...Object.fromEntries(files),
       ...Object.fromEntries(
@@ -376,10 +377,13 @@ describe('building', () => {
     expect(await Promise.all(files.map(([path]) => read(path!)))).toEqual(
       Object.entries(scripts).map(([before, after]) => after ?? before),
     )
-    expect(await Promise.all(['index.html', 'js/main.css', 'js/worker.js'].map(read))).toEqual([
+    expect(
+      await Promise.all(['index.html', 'js/main.css', 'js/worker.js', 'js/foxes.json'].map(read)),
+    ).toEqual([
       '<style>b{background:url(./art/fox%201.png)}</style><img src=./art/fox%201.png>',
       '@import "../js/é.css"; b { background: url(../art/fox%201.png) }',
       'fetch("../level.json")',
+      '["./art/fox 1.png", "/art"]',
     ])
 
     await writeFile(join(project.workspacePath, 'js/routes.js'), 'addEventListener("hashchange", show)')

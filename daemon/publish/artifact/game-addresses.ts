@@ -9,7 +9,7 @@ interface Files {
 }
 
 export interface GameAddresses {
-  /** Pages, scripts and styles with relative addresses, by path. As Latin-1, which keeps every byte. */
+  /** Pages, scripts, styles and data with relative addresses, by path. As Latin-1, which keeps every byte. */
   changed: Map<string, string>
   /** The first address that only the game's own source can mend. */
   rootAddress?: RootAddress
@@ -48,7 +48,7 @@ const WORKER_FILE = /\bWorker\([^;]{0,80}?([\w.$-]+\.m?js)\b/g
 export function relativeAddresses({ folder, files }: Files, source: Files): GameAddresses {
   const names = new Set(files.flatMap((path) => [Buffer.from(path).toString('latin1'), encodeURI(path)]))
   const texts = files
-    .filter((path) => /\.(?:html?|m?js|css)$/i.test(path))
+    .filter((path) => /\.(?:html?|m?js|css|json)$/i.test(path))
     .map((path) => ({ path, text: readText(folder, path) }))
   const changed = new Map<string, string>()
 
@@ -70,7 +70,7 @@ export function relativeAddresses({ folder, files }: Files, source: Files): Game
     const name = basename(file)
     const isSealed = sealed.some((tag) => tag.includes(name))
     const ownFolder = '../'.repeat(file.split('/').length - 1) || './'
-    const isFromOwnFolder = !/js$/i.test(file) || workers.has(name)
+    const isFromOwnFolder = !/js(?:on)?$/i.test(file) || workers.has(name)
     const result = text.replace(SLASH, (slash, at: number) => {
       const { path, rest } = addressAt(text, at)
       if (!isNamed(path, rest, { names, hasRoutes })) return slash
@@ -80,7 +80,7 @@ export function relativeAddresses({ folder, files }: Files, source: Files): Game
         return slash
       }
       if (IN_ANOTHER.test(before)) return slash
-      // A page's scripts load beside the page, wherever they lie themselves.
+      // A page's scripts load beside the page, wherever they or their data lie themselves.
       return isFromOwnFolder || IMPORTED.test(before) || OF_MODULE.test(rest) ? ownFolder : './'
     })
     if (result !== text) changed.set(file, result)
