@@ -71,9 +71,9 @@ export function CodingWorkspacePane(props: CodingWorkspacePaneProps) {
   const [shown, setShown] = useState<ReadonlySet<string>>(new Set())
   if ([...visible].some((id) => !shown.has(id))) setShown(shown.union(visible))
   const order: PanelContent['id'][] = [...panels.map(({ id }) => id), 'canvas', 'design']
-  const logsAt = hasPreview && game.isLogsOpen ? order.find((id) => visible.has(id)) : undefined
+  const logsAt = hasPreview && game.drawer === 'logs' ? order.find((id) => visible.has(id)) : undefined
   const logsIn = (id: PanelContent['id']) =>
-    id === logsAt && <PreviewLogs project={project} onClose={() => game.setLogsOpen(false)} />
+    id === logsAt && <PreviewLogs project={project} onClose={() => game.setDrawer(undefined)} />
   return (
     <>
       {panels

@@ -33,14 +33,14 @@ export function GamePanel({ game, pausedAfterRecovery }: GamePanelProps) {
           {t('workspace.pickHint')}
         </p>
       )}
-      {view.isTuning && !buildsWebPreview(project) && (
+      {game.drawer === 'tuning' && !buildsWebPreview(project) && (
         <GameTuningPanel
           projectId={project.id}
           previewReady={project.preview.status === 'ready'}
           announced={announcedTuning}
           revision={revision}
           onAskAgent={game.askAgent}
-          onClose={() => view.setTuning(false)}
+          onClose={() => game.setDrawer(undefined)}
         />
       )}
     </div>

@@ -18,7 +18,7 @@ import type { Game } from './use-game.ts'
 
 /** The toolbar of the game panel. */
 export function PreviewControls({ game }: { game: Game }) {
-  const { project, view, offered, isLogsOpen } = game
+  const { project, view, offered, drawer, setDrawer } = game
   const { status } = project.preview
   const { picking, playtests, currentUrl } = view
   const { commands, run } = usePluginCommands('game.more')
@@ -30,8 +30,8 @@ export function PreviewControls({ game }: { game: Game }) {
   }
   const tuningItem = !buildsWebPreview(project) && {
     label: t('gameTuning.title'),
-    checked: view.isTuning,
-    onSelect: () => view.setTuning(!view.isTuning),
+    checked: drawer === 'tuning',
+    onSelect: () => setDrawer(drawer === 'tuning' ? undefined : 'tuning'),
   }
   // The shell can film only a page of its own: the Play window, or its view in this panel.
   const canRecord = game.player.open || (status === 'ready' && nativePlayer() !== undefined)
@@ -49,8 +49,8 @@ export function PreviewControls({ game }: { game: Game }) {
       onSelect: game.restart,
     },
     {
-      label: t(`workspace.${isLogsOpen ? 'closeLogs' : 'logs'}`),
-      onSelect: () => game.setLogsOpen(!isLogsOpen),
+      label: t(`workspace.${drawer === 'logs' ? 'closeLogs' : 'logs'}`),
+      onSelect: () => setDrawer(drawer === 'logs' ? undefined : 'logs'),
     },
     'separator',
     ...previewViewportMenu(view, offered),

@@ -123,7 +123,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
           project={project}
           diagnostic={diagnostic}
           onOpenFile={game.openFile}
-          onLogs={() => game.setLogsOpen(true)}
+          onLogs={() => game.setDrawer('logs')}
           onAskAgent={game.askAgent}
         />
       )}
@@ -223,7 +223,7 @@ function StoppedGame({ game, pausedAfterRecovery, isServiceReady, onStart }: Sto
             {status === 'error' && <GameStartCommands />}
           </div>
           <div className="preview-recovery-links">
-            <Button size="sm" variant="ghost" onClick={() => game.setLogsOpen(true)}>
+            <Button size="sm" variant="ghost" onClick={() => game.setDrawer('logs')}>
               {t('workspace.viewLogs')}
             </Button>
             <Button size="sm" variant="ghost" onClick={openSettings}>

@@ -33,7 +33,7 @@ export function useGame({ project, visible, offered }: GameOptions) {
     onPickingChange: (client) => projectWindow.set({ pickingClient: client }),
   })
   const recording = useGameRecording(supportsWebPreview(project) ? project.id : undefined)
-  const [isLogsOpen, setLogsOpen] = useState(false)
+  const [drawer, setDrawer] = useState<'logs' | 'tuning'>()
   const stop = async () => {
     await player.close().catch(() => undefined) // the game stops all the same
     await stopGame(projectWindow)
@@ -45,8 +45,9 @@ export function useGame({ project, visible, offered }: GameOptions) {
     view,
     player: state,
     recording,
-    isLogsOpen,
-    setLogsOpen,
+    /** What lies over the side of the game. */
+    drawer,
+    setDrawer,
     /** In a window of its own, which comes to the front if it is open. */
     play: () => void player.play({ path: view.currentPath, viewport: playWindowSize(view.viewport) }),
     /** Wherever the game is: here or in its window. */

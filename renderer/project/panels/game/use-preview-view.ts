@@ -65,7 +65,6 @@ export function usePreviewView(options: PreviewViewOptions) {
   const [reloads, setReloads] = useState(0)
   const [returns, setReturns] = useState(0)
   const [filterId, setFilter] = useStateFor<string | undefined>(projectId, undefined)
-  const [isTuning, setTuning] = useState(false)
 
   const isReady = preview.status === 'ready' && preview.url !== undefined
   const pageUrl = (path: string) =>
@@ -99,8 +98,6 @@ export function usePreviewView(options: PreviewViewOptions) {
     filter,
     setFilter,
     inputMap: useInputMap(projectId, options.inputMaps),
-    isTuning,
-    setTuning,
     picking: usePicking({ ...options, client, canPick: isReady && visible }),
     playtests: usePlaytestView(),
   }
