@@ -14,7 +14,9 @@ test('the tour notices each kind of fault', async () => {
     <button onclick="fetch('/failing')">Fail</button>
     <button onclick="fetch('/api/nowhere')">Ask</button>
     <button onclick="this.title = 'common.nothing'">Name</button>
-    <button onclick="this.className = 'pane-error-boundary'">Crash</button>`
+    <button onclick="this.className = 'pane-error-boundary'">Crash</button>
+    <button style="position: fixed; inset: auto 0 0">Hidden</button>
+    <p style="position: fixed; inset: auto 0 0; margin: 0; padding: 20px">Banner</p>`
   await page.route('**/faults', (route) => route.fulfill({ body, contentType: 'text/html' }))
   await page.route('**/failing', (route) => route.fulfill({ status: 500, body: 'Oops' }))
   await page.route('**/nowhere', (route) => route.fulfill({ status: 404, body: noRoute }))
@@ -22,6 +24,7 @@ test('the tour notices each kind of fault', async () => {
   expect(await tour(page, { skip: SKIPPED, varying: /\d+/, seenInDialogs: new Set() })).toMatchObject({
     missingRoutes: ['GET /nowhere'],
     problems: [
+      'covered: button "Hidden" by p "Banner" (after loading)',
       'thrown: Broken (after button "Throw")',
       '500: GET /failing Oops (after button "Fail")',
       'text key: common.nothing (after button "Name")',

@@ -217,6 +217,12 @@ async function textKeyPattern() {
   return String.raw`(?<![\w./-])(${[...groups].join('|')})\.(?!(html|css|js|ts|json|md|png|zip|com)\b)[a-zA-Z][\w.]*`
 }
 
+/** The controls that something else covers, even after scrolling. */
+export async function coveredControls(page: Page) {
+  const { problems } = await page.evaluate(inspectPage, { varying: '$^', textKey: '$^' })
+  return problems.filter((problem) => problem.startsWith('covered'))
+}
+
 /** Runs in the page. Lists the controls of the topmost layer and what is wrong on the screen, and presses one control. */
 function inspectPage({ press, varying, textKey }: { press?: string; varying: string; textKey: string }) {
   const CONTROLS =
@@ -236,6 +242,28 @@ function inspectPage({ press, varying, textKey }: { press?: string; varying: str
     controls.set(`${within}${control.role ?? control.localName} "${nameOf(control)}"`, control)
   }
 
+  /** What lies over a control's middle for good: an open list goes away, and a board's nodes can be moved. */
+  const coverOf = (control: HTMLElement) => {
+    // Some controls appear only under the pointer.
+    const isSeen = control.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+    if (!isSeen || control.closest('.react-flow__viewport')) return undefined
+    const { x, y, width, height } = control.getBoundingClientRect()
+    const top = document.elementFromPoint(x + width / 2, y + height / 2)
+    const isFree = !top || top.contains(control) || control.contains(top)
+    return isFree || top.closest('label')?.control === control || top.closest('[role=menu], [role=listbox]')
+      ? undefined
+      : top
+  }
+  /** As far as a person can: only a script can scroll what hides its overflow. */
+  const scrollToMiddle = (control: HTMLElement) => {
+    control.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+    for (let box = control.parentElement; box; box = box.parentElement) {
+      const { overflowX, overflowY } = getComputedStyle(box)
+      if (overflowX === 'hidden') box.scrollLeft = 0
+      if (overflowY === 'hidden') box.scrollTop = 0
+    }
+  }
+
   const target = press === undefined ? undefined : controls.get(press)
   if (target) {
     target.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerId: 1 }))
@@ -250,6 +278,14 @@ function inspectPage({ press, varying, textKey }: { press?: string; varying: str
   const keys = [document.body.innerText, ...labels].join('\n').match(new RegExp(textKey, 'g')) ?? []
   const problems = keys.map((key) => `text key: ${key}`)
   if (document.querySelector('.pane-error-boundary')) problems.push('error screen')
+  if (press === undefined && !document.fullscreenElement) {
+    for (const [id, control] of controls) {
+      if (!coverOf(control)) continue
+      scrollToMiddle(control)
+      const cover = coverOf(control)
+      if (cover) problems.push(`covered: ${id} by ${cover.localName} "${nameOf(cover)}"`)
+    }
+  }
   const opensDialog = target?.ariaHasPopup === 'dialog' && target.ariaExpanded !== 'true'
   return { controls: [...controls.keys()], problems, pressed: target !== undefined, opensDialog }
 }
