@@ -112,7 +112,7 @@ test('a number that can be read in two ways is asked about before anything chang
   await question.getByText('row 2 of “HP”').waitFor()
   await press('Escape')
   await question.waitFor({ state: 'detached' })
-  expect(await saved()).toBe('Bat,3,FALSCH|Ogre,1.250,WAHR')
+  await expect.poll(saved).toBe('Bat,3,FALSCH|Ogre,1.250,WAHR')
 
   await convert(2, 'Number')
   await question.getByRole('button', { name: '1250' }).click()
