@@ -26,7 +26,7 @@ export const SKIPPED = /"[^"]*(remove|delete|archive|discard|a folder|sign in|si
 /** Walks through the pages, and all that can be reached from each. */
 export function pressEveryControl(places: readonly Place[]) {
   const app = sharedInterface()
-  const seenInDialogs = new Set<string>()
+  const seenElsewhere = new Set<string>()
 
   test.for(places)(
     'every control of $name can be pressed',
@@ -47,7 +47,7 @@ export function pressEveryControl(places: readonly Place[]) {
       const { pressed, problems, missingRoutes } = await tour(page, {
         shortcuts: ['Control+k'],
         skip,
-        seenInDialogs,
+        seenElsewhere,
         varying: new RegExp(`(${names}|Leap|Untitled|Make it jump|·).*|\\d+`),
       })
       expect(problems).toEqual([])

@@ -21,7 +21,7 @@ test('the tour notices each kind of fault', async () => {
   await page.route('**/failing', (route) => route.fulfill({ status: 500, body: 'Oops' }))
   await page.route('**/nowhere', (route) => route.fulfill({ status: 404, body: noRoute }))
   await page.goto(new URL('faults', page.url()).href)
-  expect(await tour(page, { skip: SKIPPED, varying: /\d+/, seenInDialogs: new Set() })).toMatchObject({
+  expect(await tour(page, { skip: SKIPPED, varying: /\d+/, seenElsewhere: new Set() })).toMatchObject({
     missingRoutes: ['GET /nowhere'],
     problems: [
       'covered: button "Hidden" by p "Banner" (after loading)',

@@ -12,8 +12,8 @@ interface TourOptions {
   skip: RegExp
   /** Cut out of names, so that the same control of another project or copy counts as one. */
   varying: RegExp
-  /** Controls of modal dialogs that earlier tours pressed: many pages open the same dialog. This tour adds its own. */
-  seenInDialogs: Set<string>
+  /** Controls of modal dialogs and the sidebar that earlier tours pressed: many pages have the same. This tour adds its own. */
+  seenElsewhere: Set<string>
 }
 
 /**
@@ -30,7 +30,7 @@ const MAX_DEPTH = 20
  * Presses every control that can be reached from the page's address, and every control that a press reveals. Returns
  * what was pressed and what went wrong, each problem with the presses that led to it.
  */
-export async function tour(page: Page, { shortcuts = [], skip, varying, seenInDialogs }: TourOptions) {
+export async function tour(page: Page, { shortcuts = [], skip, varying, seenElsewhere }: TourOptions) {
   let start = page.url()
   const problems = new Map<string, string>()
   const missingRoutes = new Set<string>()
@@ -91,7 +91,7 @@ export async function tour(page: Page, { shortcuts = [], skip, varying, seenInDi
   await expect.poll(hasControls, { timeout: 30_000 }).toBe(true)
   await settle()
   start = page.url() // a project's address has gained its conversation
-  const known = new Set(seenInDialogs)
+  const known = new Set(seenElsewhere)
   const pending: Path[] = shortcuts.map((shortcut) => [shortcut])
   const pressed: string[] = []
   for (;;) {
@@ -116,7 +116,7 @@ export async function tour(page: Page, { shortcuts = [], skip, varying, seenInDi
       (await goBack().then(() => follow(next))) ||
       (await restart().then(() => follow(next)))
     if (reached) pressed.push(next.at(-1)!)
-    if (reached && next.at(-1)!.startsWith('dialog ')) seenInDialogs.add(next.at(-1)!)
+    if (reached && /^(dialog|sidebar) /.test(next.at(-1)!)) seenElsewhere.add(next.at(-1)!)
   }
   await answered()
   return {
@@ -239,7 +239,8 @@ function inspectPage({ press, varying, textKey }: { press?: string; varying: str
   for (const control of (layer ?? document).querySelectorAll<HTMLElement>(CONTROLS)) {
     const isUsable = control.checkVisibility() && !control.matches(':disabled, [inert] *')
     if (!isUsable || control.matches('.is-danger, .ui-button-danger')) continue
-    controls.set(`${within}${control.role ?? control.localName} "${nameOf(control)}"`, control)
+    const place = within || (control.closest('.sidebar') ? 'sidebar ' : '')
+    controls.set(`${place}${control.role ?? control.localName} "${nameOf(control)}"`, control)
   }
 
   /** What lies over a control's middle for good: an open list goes away, and a board's nodes can be moved. */
