@@ -64,7 +64,7 @@ test.each(Object.entries(examples))('the example "%s" passes the checks', async 
   const components = async () =>
     JSON.parse(await readFile(join(PAGE_SDK, 'ui/1/custom-elements.json'), 'utf8'))
   expect(await checkPlugin(folder, { packing: true, components })).toEqual([
-    { level: 'warning', file: 'package.json', message: expect.stringContaining('There is no package.json') },
+    { level: 'error', file: 'package.json', message: expect.stringContaining('add one') },
   ])
 })
 
