@@ -5,6 +5,7 @@ import { canvasTablePath } from '#shared/canvas/canvas-table/index.ts'
 import { canvasBoardPath } from '#shared/canvas/canvas-workspace.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { t } from '../../i18n/translate.ts'
+import { boardName } from './board-name.ts'
 import './texts.ts'
 
 const MAX_LISTED_NODES = 25
@@ -21,12 +22,6 @@ export type ListedBoard = CanvasWorkspace['boards'][number]
 
 interface Names extends Pick<CanvasWorkspace, 'documents' | 'assets'> {
   tables: { id: string; title: string }[]
-}
-
-/** The names that the service gives by itself are shown in the person's language. */
-export function boardName({ name }: ListedBoard): string {
-  if (name === 'Main') return t('canvas.mainBoard')
-  return name === 'Untitled' ? t('canvas.untitledBoard') : name
 }
 
 /** Tells the agent which board and nodes the next message is about. */

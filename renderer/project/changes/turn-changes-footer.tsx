@@ -177,12 +177,16 @@ function totalLines(rows: readonly TurnChange[]): LineCounts {
   return { added: sum('added'), removed: sum('removed') }
 }
 
+/** The canvas writes these again whenever they are missing, so they are there after an undo, too. */
+const WRITTEN_AGAIN = /^canvas\/(schemas\/|(AGENTS|README)\.md$)/
+
 function findUndoAction(changes: TurnChanges, { list, result }: CheckpointView, undone: boolean) {
   if (changes.cleared) return undefined
-  const states = list?.status === 'ready' ? list.value.map(({ state }) => state) : undefined
-  if (!undone || states?.every((state) => state === 'applied')) return 'undo'
+  const files = list?.status === 'ready' ? list.value : undefined
+  if (!undone || files?.every(({ state }) => state === 'applied')) return 'undo'
   const kept = result?.kept ?? changes.kept ?? 0
-  return kept > 0 || states?.includes('applied') ? 'undoRest' : undefined
+  const isLeft = ({ path, state }: CheckpointChange) => state === 'applied' && !WRITTEN_AGAIN.test(path)
+  return kept > 0 || files?.some(isLeft) ? 'undoRest' : undefined
 }
 
 function withOutcome(

@@ -3,6 +3,7 @@ import type { CheckpointChange, FileSide, UndoResult } from '#shared/history/api
 import { nodeOnBoard } from '#shared/history/node-on-board.ts'
 import { getBoard, getCanvasWorkspace } from '../../canvas/client/canvas-requests.ts'
 import { untitledNodes } from '../../canvas/nodes/untitled-nodes.ts'
+import { boardName } from '../../canvas/workspace/board-name.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
 import {
   getCheckpointChanges,
@@ -92,15 +93,15 @@ async function canvasTitles(
   if (!paths.some((path) => path.startsWith('canvas/'))) return new Map()
   const canvas = await getCanvasWorkspace(projectId).catch(() => undefined) // the paths tell enough
   if (!canvas) return new Map()
-  const boardTitle = async ({ id, name }: { id: string; name: string }) => {
-    const changed = nodes[`canvas/boards/${id}.json`]
-    const detail = changed && (await getBoard(projectId, id).catch(() => undefined))
-    if (!detail) return name
+  const boardTitle = async (board: { id: string; name: string }) => {
+    const changed = nodes[`canvas/boards/${board.id}.json`]
+    const detail = changed && (await getBoard(projectId, board.id).catch(() => undefined))
+    if (!detail) return boardName(board)
     const titles = detail.board.nodes
       .filter((node) => changed.includes(node.id))
       .map((node) => canvasNodeTitle(node, { ...canvas, untitled: untitledNodes() }))
     return t('checkpoints.nodesOfBoard', {
-      board: name,
+      board: boardName(board),
       nodes: [...new Set(titles)].join(t('checkpoints.nodeSeparator')),
     })
   }

@@ -156,6 +156,27 @@ test('showing and panning the agent’s new board changes no byte; its turn is u
   expect(await page.locator('.retry-notice').count()).toBe(0)
 })
 
+test('the turn that made the canvas is undone whole beside the person’s work, though the canvas has its guides again', async () => {
+  const { page, nodeOf, askAgent, read } = await openCanvasWindow(app, { type: 'web-game' })
+  await askAgent({ op: 'add', type: 'document', id: 'plan', title: 'Plan', markdown: 'The fox leaps.' })
+  await page.locator('.turn').getByText('Edited.').waitFor()
+  await page.getByRole('tab', { name: 'Canvas' }).click()
+  await nodeOf('plan').waitFor()
+  await page.getByRole('button', { name: 'Add node' }).click()
+  await page.getByRole('menuitem', { name: 'Text', exact: true }).click()
+  await page.keyboard.type('My own words')
+  const [{ id }] = JSON.parse(await read('index.json')).boards
+  await expect.poll(() => read(`boards/${id}.json`)).toContain('My own words')
+
+  await page.getByRole('button', { name: 'Undo', exact: true }).click()
+  await nodeOf('plan').waitFor({ state: 'detached' })
+  await expect.poll(() => read('README.md').catch(() => '')).toContain('Canvas')
+  await page.getByText('files changed').click()
+  await page.locator('.turn-changes').getByText('Undone', { exact: true }).waitFor()
+  expect(await page.getByRole('button', { name: 'Undo the rest' }).count()).toBe(0)
+  expect(await read(`boards/${id}.json`)).toContain('My own words')
+})
+
 test('the service is killed and the page reloaded in mid-sentence, and the text comes back', async () => {
   const doomed = await startTestService()
   const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
