@@ -43,7 +43,7 @@ addTexts({
     showDetails: ['Details', '详情'],
     status: { failed: ['Failed', '失败'] },
     stopped: ['Stopped.', '已停止。'],
-    stoppedAfter: ['Stopped after {{duration}}', '运行 {{duration}} 后停止'],
+    stoppedAfter: ['Stopped after {{duration}}', '运行 {{duration}}后停止'],
     stoppedBefore: ['Stopped before anything was done.', '还没开始就停止了。'],
     stoppedThinking: ['Stopped while thinking.', '思考时被停止。'],
     switchedTo: ['Switched to {{model}}', '已切换到 {{model}}'],
