@@ -40,7 +40,7 @@ export default async function bench(): Promise<Measurement[]> {
       ours: Math.min(...ours),
       reference: Math.min(...reference),
       referenceName: 'JSON.parse',
-      limit: 2,
+      limit: 4, // half of it is the pipe's, which no reader can make faster
     },
     {
       what: 'The same lines, without the time that the pipe takes',

@@ -1,5 +1,7 @@
 // Measures each promise of speed beside the best known tool doing the same work in the same run.
 // `npm run bench` runs every part, `npm run bench -- history` one.
+import { fork } from 'node:child_process'
+import { once } from 'node:events'
 import { glob } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -45,16 +47,24 @@ const failed: string[] = []
 for (const name of wanted.length > 0 ? wanted : parts) {
   console.error(`Measuring ${name}…`)
   try {
-    const { default: bench } = (await import(join(folder, `${name}.ts`))) as { default: Bench }
-    rows.push(...(await bench()).map(toRow))
-  } catch (error) {
-    console.error(error)
-    failed.push(name)
+    rows.push(...(await measure(name)).map(toRow))
+  } catch {
+    failed.push(name) // it has said why
   }
 }
 printTable(rows)
 if (failed.length > 0) console.error(`Not measured, since they failed: ${failed.join(', ')}.`)
 process.exit(failed.length > 0 ? 1 : 0)
+
+/** In a process of its own: after other parts the same code was up to three times as slow. */
+async function measure(name: string) {
+  const part = fork(join(folder, 'support/part.ts'), [join(folder, `${name}.ts`)])
+  const ended = once(part, 'exit').then(() => {
+    throw new Error('The part failed')
+  })
+  const [measurements] = await Promise.race([once(part, 'message'), ended])
+  return measurements as Measurement[]
+}
 
 function toRow(measurement: Measurement) {
   const { what, ours, limit, unit = 'ms' } = measurement
