@@ -153,6 +153,18 @@ test('many projects are searched, selected and removed at once', async () => {
   expect(await (await service.request('/projects')).json()).toHaveLength(51)
 })
 
+test('a page whose module failed to load opens on another try', async () => {
+  const { page } = await app.openPage('#/projects', { service: await startUsedService() })
+  await page.getByRole('button', { name: 'New project' }).first().waitFor()
+  await page.route('**/skills-page*', (route) => route.abort())
+  await page.getByRole('button', { name: 'Skills', exact: true }).click()
+  await page.getByText('Brivalto stopped working').waitFor()
+  await page.unroute('**/skills-page*')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('searchbox').first().waitFor()
+  expect(await hash(page)).toBe('#/skills')
+})
+
 /** As on a busy computer, React draws what isn't urgent a moment later. */
 const DRAW_LATE = `{
   const post = MessagePort.prototype.postMessage

@@ -40,7 +40,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
     const { error } = this.state
     const { label, onHome, homeLabel = t('errorBoundary.back'), children } = this.props
     if (!error) return children
-    const retry = () => this.setState({ error: undefined })
+    const retry = () => (isFailedImport(error) ? location.reload() : this.setState({ error: undefined }))
     return (
       <div className="pane-error-boundary">
         <EmptyState
@@ -71,4 +71,9 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
       </div>
     )
   }
+}
+
+/** React keeps a failed import, and once the interface was built again, only a reload finds its new files. */
+function isFailedImport({ message }: Error): boolean {
+  return /dynamically imported module|Importing a module script|Unable to preload/.test(message)
 }
