@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { desktopBridge } from '../../../client/desktop-bridge.ts'
 import { getProjectCoverState, uploadProjectCover } from '../../../client/requests/projects.ts'
+import { visibleClientRect } from '../play/visible-client-rect.ts'
 import { capturePreviewBlob } from '../preview-capture.ts'
 
 /** The game has drawn its first pictures by then. */
@@ -22,10 +23,11 @@ interface AutomaticCoverOptions {
  * loaded.
  */
 export function useAutomaticCover({ projectId, revision, isClean, capture }: AutomaticCoverOptions) {
-  const [loaded, setLoaded] = useState<{ element: Element }>()
-  const take = useEffectEvent(async ({ element }: { element: Element }) => {
+  const [loaded, setLoaded] = useState<{ element: HTMLElement }>()
+  const take = useEffectEvent(async ({ element }: { element: HTMLElement }) => {
     const { mode } = await getProjectCoverState(projectId)
-    if (mode === 'custom' || document.querySelector('[role="dialog"][aria-modal="true"]')) return
+    // A screenshot has the menus and notices over the game, too.
+    if (mode === 'custom' || !visibleClientRect(element, true).visible) return
     const cover = await capturePreviewBlob(element, COVER_WIDTH, capture)
     if (cover) await uploadProjectCover(projectId, cover, 'auto')
   })
@@ -34,5 +36,5 @@ export function useAutomaticCover({ projectId, revision, isClean, capture }: Aut
     const timer = setTimeout(() => take(loaded).catch(() => undefined), COVER_DELAY) // the old cover stays
     return () => clearTimeout(timer)
   }, [loaded, isClean, revision])
-  return (element: Element) => setLoaded({ element })
+  return (element: HTMLElement) => setLoaded({ element })
 }
