@@ -1,6 +1,7 @@
 import { ApiError } from '../../client/api-error.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { saveServiceDownload } from '../../client/downloads.ts'
+import { projectName } from '../../client/project-name.ts'
 import { stopPluginCommand } from '../../client/requests/plugin-pages.ts'
 import { startPreview, stopPreview } from '../../client/requests/preview.ts'
 import { deleteProject, renameProject } from '../../client/requests/projects.ts'
@@ -25,7 +26,7 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     await closeGuardRegistry.flush()
     if (isCancelled()) return
     const suffix = kind === 'web' ? ` (${t('workspace.webBuildSuffix')})` : ''
-    const fileName = `${project.name}${suffix}.zip`
+    const fileName = `${projectName(project)}${suffix}.zip`
     const isSaved = await saveServiceDownload(
       kind,
       project.id,
@@ -70,7 +71,7 @@ export async function stopCommand(projectWindow: ProjectWindow, id: string): Pro
 export async function rename(projectWindow: ProjectWindow, newName: string) {
   const name = newName.trim()
   const { project } = projectWindow.conversation
-  if (!project || !name || name === project.name) return
+  if (!project || !name || name === projectName(project)) return
   try {
     const renamed = await renameProject(project.id, name)
     projectWindow.dispatch({ type: 'project-updated', project: renamed })

@@ -1,6 +1,7 @@
 import '../settings/texts.ts'
 import { useEffect } from 'react'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { projectName } from '../../client/project-name.ts'
 import { getRuntimeState } from '../../client/runtime-state.ts'
 import { t } from '../../i18n/translate.ts'
 import type { PageName } from '../../navigation/hash-routes.ts'
@@ -147,7 +148,7 @@ function Publishing() {
   if (!auth || !dialog) return null
   return (
     <PublishDialog
-      project={project}
+      project={{ ...project, name: projectName(project) }}
       publishing={publishing}
       account={auth}
       justPublished={dialog === 'success'}
