@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { get, type IncomingMessage, type RequestListener } from 'node:http'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, inject, onTestFinished, test, vi } from 'vitest'
 import type { RuntimeServiceState } from '#shared/core/runtime-service.ts'
@@ -172,6 +173,9 @@ test('a game that wants everything at once leaves the person to write, and the w
     await eventually(() => heard('frames'))
       .toBeGreaterThan(10)
       .finally(() => clearInterval(pressing))
+    // The game may have heard the last press, which gives it one more. That holds up its timers.
+    const playsOn = () => canvas.evaluate('new Promise((resolve) => setTimeout(resolve, 200, true))')
+    while (!(await Promise.race([playsOn(), delay(3000, false)]))) await display.xdotool('key', 'Return')
   }
   await silenceDialogs()
   expect(await canvas.evaluate('document.cookie.split("; ").length')).toBe(30)
