@@ -56,6 +56,8 @@ export function useComposerActions(
   /** Frees the box for the next message. One that the service refuses comes back into it. */
   const submit = (text: string, send: (sent: SendingMessage) => Promise<boolean | undefined>) => {
     const message = session.send(text)
+    const prompt = message.prompt.trim()
+    remember({ prompt, mentions: presentMentions(prompt, message.mentions) })
     setError(undefined)
     setCursor(0)
     input.current?.focus()
@@ -68,8 +70,6 @@ export function useComposerActions(
         return false
       })
       if (isTaken) {
-        const prompt = message.prompt.trim()
-        remember({ prompt, mentions: presentMentions(prompt, message.mentions) })
         session.sent(message)
       } else if (isTaken === undefined) {
         session.interrupt(message)

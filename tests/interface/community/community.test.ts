@@ -209,9 +209,12 @@ test('in the desktop shell a game moves to a window of its own and back', async 
   await button(page, 'Play here').click()
   await page.frameLocator('iframe').getByText('Leap').waitFor()
   await page.locator('.community-loader').waitFor({ state: 'hidden' })
-  // Again, because the page listens for it only once the game is shown.
-  const focused = () =>
-    page.keyboard.press('Space').then(() => page.evaluate('document.activeElement.tagName'))
+  // Again, because the page listens for it only once the game is shown. Until then the key scrolls the game away.
+  const focused = async () => {
+    await page.evaluate('document.querySelector("iframe").scrollIntoView({ block: "center" })')
+    await page.keyboard.press('Space')
+    return page.evaluate('document.activeElement.tagName')
+  }
   await expect.poll(focused).toBe('IFRAME')
 })
 

@@ -98,9 +98,7 @@ test('typed commands do what they say, and a draft stays with its conversation',
   await page.getByRole('button', { name: 'New conversation' }).click()
   await expect.poll(() => prompt.textContent()).toBe('')
   await page.getByRole('button', { name: 'Conversations' }).click()
-  const conversations = page.locator('.conversation-entry')
-  await conversations.nth(1).waitFor() // the service has created the new one
-  await conversations.last().click()
+  await page.locator('.conversation-entry:not([aria-current])').click()
   await expect.poll(() => prompt.textContent()).toBe('Half a thought')
 })
 
