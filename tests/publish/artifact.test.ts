@@ -350,9 +350,11 @@ describe('building', () => {
 
   test('addresses from the root of the server become relative, as the published game is in a folder', async () => {
     const scripts = {
-      'fetch("/level.json?v=2")': 'fetch("./level.json?v=2")',
+      'fetch("/level.json?v=2"),get("/level.json")': 'fetch("./level.json?v=2"),get("./level.json")',
       'b.innerHTML=\'<img src="/art/fox%201.png">\'': 'b.innerHTML=\'<img src="./art/fox%201.png">\'',
-      'fetch(`/level${n}.json`),fetch("/art/"+n)': 'fetch(`./level${n}.json`),fetch("./art/"+n)',
+      'fetch(`/level${n}.json`),get("/art/"+n)': 'fetch(`./level${n}.json`),get("./art/"+n)',
+      'const art="/art";load.setPath("/art"),fetch("/"+n)':
+        'const art="./art";load.setPath("./art"),fetch("./"+n)',
       'import("/js/é.js"),new URL("/level.json",import.meta.url)':
         'import("../js/é.js"),new URL("../level.json",import.meta.url)',
       'a.href="/shop",get("/level"+n),/"/.test(x)': undefined,
@@ -360,9 +362,10 @@ describe('building', () => {
     }
     const files = Object.keys(scripts).map((text, n) => [`js/${n}.js`, text])
     const project = await game({
-      'index.html': '<style>b{background:url(/art/fox%201.png)}</style><img src=/art/fox%201.png>',
+      'index.html':
+        '<style>b{background:url(/art/fox%201.png)}</style><img src=/art/fox%201.png><a href="/">',
       'js/main.css': '@import "/js/é.css"; b { background: url(/art/fox%201.png) }',
-      'js/worker.js': 'fetch("/level.json")',
+      'js/worker.js': 'fetch("/level.json"),fetch("./level.json"),import("./page.js")',
       'js/foxes.json': '["/art/fox 1.png", "/art"]',
       'js/page.js': 'new Worker(new URL("worker.js",import.meta.url))',
       ...Object.fromEntries(files),
@@ -380,20 +383,20 @@ describe('building', () => {
     expect(
       await Promise.all(['index.html', 'js/main.css', 'js/worker.js', 'js/foxes.json'].map(read)),
     ).toEqual([
-      '<style>b{background:url(./art/fox%201.png)}</style><img src=./art/fox%201.png>',
+      '<style>b{background:url(./art/fox%201.png)}</style><img src=./art/fox%201.png><a href="./">',
       '@import "../js/é.css"; b { background: url(../art/fox%201.png) }',
-      'fetch("../level.json")',
+      'fetch("../level.json"),fetch("../level.json"),import("./page.js")',
       '["./art/fox 1.png", "/art"]',
     ])
 
     await writeFile(join(project.workspacePath, 'js/routes.js'), 'addEventListener("hashchange", show)')
     const routed = await temporaryFolder()
     await artifacts.buildFolder(project, routed)
-    expect(await readFile(join(routed, 'js/2.js'), 'utf8')).toBe('fetch(`./level${n}.json`),fetch("/art/"+n)')
+    expect(await readFile(join(routed, 'js/2.js'), 'utf8')).toBe('fetch(`./level${n}.json`),get("/art/"+n)')
 
     await writeFile(join(project.workspacePath, 'js/base.js'), 'const base = document.baseURI')
     const { file } = await artifacts.create(project)
-    expect(String(await unzip('-p', file, 'js/0.js'))).toBe('fetch("/level.json?v=2")')
+    expect(String(await unzip('-p', file, 'js/0.js'))).toBe('fetch("./level.json?v=2"),get("/level.json")')
   })
 
   const page = { 'index.html': PAGE }
@@ -410,7 +413,11 @@ describe('building', () => {
     ['build', 'did not produce a static index.html', builtBy('')],
     ['build', 'npm exited with 3', builtBy('process.exit(3)')],
     ['build', 'No level one', builtBy('console.error("No level one"); process.exit(1)')],
-    ['create', 'loads /a/b.js from', { 'index.html': '<script src="/a/b.js"></script>', 'a/b.js': '' }],
+    [
+      'create',
+      'loads /a/b.js from',
+      { 'index.html': '<script src="/a/b.js"></script>', 'a/b.js': 'webpackChunk' },
+    ],
     ['create', 'a.js loads /b.png from', { ...page, 'a.js': 'get(location.origin+"/b.png")', 'b.png': '' }],
     ['create', 'manifest.json must contain a JSON object.', { ...page, 'manifest.json': '[]' }],
     ['build', 'multiplayer.json must contain a JSON object.', { ...page, 'multiplayer.json': '{' }],
