@@ -469,17 +469,24 @@ describe('undoing a turn', () => {
     expect(await workspace()).toMatchObject({ 'config.js': 'mine', 'backup/deep/one': '1' })
   })
 
-  test('keeps the rules of the turn that hide something which stays', async () => {
+  test.each([
+    { hidden: '.env', rules: '.env\nunused\n', kept: '.env\n' },
+    { hidden: 'deep/cache/x', rules: 'cache/\n', kept: 'cache/\n' },
+    { hidden: 'node_modules/x/index.js', rules: '/node_modules\n', kept: '/node_modules\n' },
+    { hidden: 'dist/x.js', rules: 'unused\ndist\n', kept: 'dist\n' },
+    { hidden: 'notes', rules: '*\n!/src/\n!*.js\n', kept: '*\n!/src/\n!*.js\n' },
+    { hidden: 'notes', rules: 'notes\n!logs\n', kept: 'notes\n' },
+  ])('keeps the rule of the turn that hides $hidden, which stays', async ({ hidden, rules, kept }) => {
     await write({ '.gitignore': 'logs\n' })
     before = await checkpoints.snapshotForTurn(project)
-    await write({ '.env': 'key', 'deep/cache/x': '', '.gitignore': 'logs\n.env\nunused\ncache/\n' })
+    await write({ [hidden]: 'key', '.gitignore': `logs\n${rules}` })
     after = await checkpoints.snapshot(project)
-    const rules = 'logs\n.env\ncache/\n'
+    const left = { [hidden]: 'key', '.gitignore': `logs\n${kept}` }
     await checkpoints.undo(project, { before, after })
-    expect(await workspace()).toMatchObject({ '.env': 'key', '.gitignore': rules })
+    expect(await workspace()).toMatchObject(left)
     await checkpoints.restore(project, after)
     await checkpoints.restore(project, before)
-    expect(await workspace()).toMatchObject({ '.env': 'key', '.gitignore': rules })
+    expect(await workspace()).toMatchObject(left)
   })
 
   test('takes back what git tracks, wherever it lies', async () => {

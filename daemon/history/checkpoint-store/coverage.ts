@@ -90,19 +90,22 @@ export class GitignoreRules {
 
   /** The rules that a folder inherits. An ignored one is only looked into for tracked files. */
   inFolder(path: string): GitignoreRules {
-    if (this.#isInIgnored || !this.#isNamed(path, true)) return this
+    if (this.#isInIgnored || !this.#isLeftOut(path, true)) return this
     return (this.#inIgnored ??= new GitignoreRules([], this.#tracked, true))
   }
 
   ignores(path: string, isFolder: boolean): boolean {
     const { files, folders } = this.#tracked
     if ((isFolder ? folders : files).has(path)) return false
-    return this.#isInIgnored || this.#isNamed(path, isFolder)
+    return this.#isInIgnored || this.#isLeftOut(path, isFolder)
   }
 
-  /** The deepest `.gitignore` that says anything about a path decides. */
-  #isNamed(path: string, isFolder: boolean): boolean {
-    if (GENERATED_FOLDERS.has(path)) return true
+  #isLeftOut(path: string, isFolder: boolean): boolean {
+    return GENERATED_FOLDERS.has(path) || this.names(path, isFolder)
+  }
+
+  /** Whether the `.gitignore` files themselves ignore a path: the deepest one that says anything about it decides. */
+  names(path: string, isFolder: boolean): boolean {
     if (path === '.gitignore' || path.endsWith('/.gitignore')) return false
     if (KEPT_DESPITE_GITIGNORE.has(path.split('/', 1)[0]!)) return false
     for (const { base, rules } of this.#levels.toReversed()) {
