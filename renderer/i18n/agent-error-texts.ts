@@ -79,6 +79,10 @@ addTexts({
       title: ['The provider is not available', '服务商暂不可用'],
       message: ['Its service has a problem. Try again later.', '其服务出现问题。请稍后再试。'],
     },
+    generation_failed: {
+      title: ['The provider couldn’t make this', '服务商未能完成生成'],
+      message: ['Generate it again, or change the prompt or a setting.', '请重新生成，或更改提示词或设置。'],
+    },
     dns_error: {
       title: ['Address not found', '找不到地址'],
       message: [

@@ -19,10 +19,13 @@ const QUOTA =
   /insufficient[_ ](?:quota|balance)|quota[_ ]exceeded|out of budget|billing[_ ](?:hard[_ ]|soft[_ ])?limit|usage limit|hit your (?:[a-z0-9-]+ )?limit|subscription_sharing_usage_limit_exceeded|GoUsageLimitError|FreeUsageLimitError/i
 /** Some providers refuse with 400, 401, 403 or 429 when money, a budget or the day's allowance has run out. */
 const NO_CREDIT =
-  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay/is
+  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay|overdue|Arrearage|欠费|free trial quota|FreeTierOnly|enough credits?\b|SetLimitExceeded/is
 /** Also how the agent framework words an answer that was ended for its content. */
 const CONTENT =
-  /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
+  /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
+/** Model servers on the person's computer answer these with 500. */
+const TOO_LITTLE_MEMORY = 'requires more system memory'
+const NO_PICTURES = 'image input is not supported'
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
 const SIGNED_OUT =
   /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|please run \/login|(?<!proxy[ -])authentication required/i
@@ -76,7 +79,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ['authentication_failed', ({ status }) => status === 401],
   ['access_denied', ({ status }) => status === 403],
   ['rate_limited', ({ status }) => status === 429],
-  ['model_unavailable', ({ status }) => status === 404],
+  ['model_unavailable', ({ status, message }) => status === 404 || message.includes(TOO_LITTLE_MEMORY)],
   [
     'model_unavailable',
     ({ status, errorCode, message }) =>
@@ -84,7 +87,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
       (/^model_(?:not_found|unavailable)$/i.test(errorCode) ||
         /\bmodel id\s*:[^\n]*?\bhas no provider supported\b/i.test(message)),
   ],
-  ['invalid_request', ({ status }) => isRefusal(status)],
+  ['invalid_request', ({ status, message }) => isRefusal(status) || message.includes(NO_PICTURES)],
   ['provider_unavailable', ({ status }) => status !== undefined && status >= 500 && status < 600],
   ['authentication_failed', ({ text }) => SIGNED_OUT.test(text)],
   ['rate_limited', ({ text }) => /rate.?limit|too many requests/i.test(text)],

@@ -99,7 +99,7 @@ function geminiRefusal(name: string, answer: ProviderAnswer) {
       .map(({ text, thought }) => (thought ? '' : trimmedText(text)))
       .join(' '),
   ).slice(0, MAX_ANSWERED_WORDS)
-  if (!words) return noPicture(name)
+  if (!words) return noPicture(name, answer)
   const sentence = `${name} answered in words instead of a picture. Word your request differently. (${words})`
   return withCode('picture_in_words', new ImageGenerationError(sentence, 400), { name, words })
 }
@@ -144,7 +144,7 @@ function openRouterAdapter(transport: ImageTransport): ImageAdapter {
     const base64 = trimmedText(result.b64_json)
     if (base64) return decodedImage(base64, requestId)
     const url = httpUrl(result.url)
-    if (!url) throw noPicture(model.providerName)
+    if (!url) throw noPicture(model.providerName, answer)
     return downloadImage(transport, { url, requestId }, signal)
   }
 }

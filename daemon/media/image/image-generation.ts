@@ -12,6 +12,7 @@ import {
   type ProviderAnswer,
 } from '../requests/keyed-request.ts'
 import { namingTask, POLL_INTERVAL_MS } from '../requests/paid-task.ts'
+import { providerRefusal } from '../requests/provider-refusal.ts'
 import { checkedImage, MAX_IMAGE_ANSWER_BYTES, MAX_IMAGE_BYTES } from '../requests/result-checks.ts'
 
 export const IMAGE_MEDIA_TYPES = ['image/png', 'image/jpeg', 'image/webp'] as const
@@ -97,8 +98,10 @@ export function downloadImage(
   return namingTask(requestId, signal, download)
 }
 
-/** An answer without a picture that doesn't say why. */
-export function noPicture(provider: string): ImageGenerationError {
+/** For an answer without a picture. Some gateways refuse with status 200. */
+export function noPicture(provider: string, answer: ProviderAnswer): ImageGenerationError {
+  if (answer.errorText)
+    return providerRefusal(ImageGenerationError, { provider, answer, fallback: 'image generation failed' })
   return withCode(
     'picture_missing',
     new ImageGenerationError(`${provider} returned no picture. Generate it again.`),

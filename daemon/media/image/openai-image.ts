@@ -74,7 +74,7 @@ export function openAIImageGenerator(transport: ImageTransport): ImageAdapter {
     const base64 = trimmedText(result.b64_json) || inlineData(result.url)
     if (base64) return decodedImage(base64, requestId)
     const link = httpUrl(result.url)
-    if (!link) throw noPicture(name)
+    if (!link) throw noPicture(name, answer)
     return downloadImage(transport, { url: link, timeoutMs: DOWNLOAD_TIMEOUT_MS, requestId }, signal)
   }
 }

@@ -195,6 +195,7 @@ describe('each protocol', () => {
     [OPENAI, 400, 400, 'Studio image generation failed'],
     [OPENAI, 500, 502, 'Studio image generation failed'],
     [OPENAI, jsonAnswer(400, { error: { code: 'moderation_blocked' } }), 400, 'Studio: moderation_blocked'],
+    [OPENAI, { error: { message: 'Out of credit' } }, 502, 'Studio: Out of credit'],
     [OPENAI, (response) => response.destroy(), 502, 'Could not reach Studio image generation'],
     [OPENAI, { data: [{ b64_json: html }] }, 502, 'The provider returned no PNG, JPEG or WebP image'],
     [GEMINI, 429, 429, 'Studio is temporarily rate limited'],

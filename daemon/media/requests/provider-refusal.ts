@@ -35,6 +35,13 @@ export function withRefusalCode<Failure extends MediaError>(
   return code ? Object.assign(failure, { errorCode: code }) : failure
 }
 
+/** For a task that its provider accepted, and then ended without a result. `reason` is all that it gave. */
+export function taskFailure<Failure extends MediaError>(failure: Failure, reason: string): Failure {
+  const told = withRefusalCode(failure, reason)
+  told.errorCode ??= 'generation_failed'
+  return told
+}
+
 /** The code of a provider's refusal, also when the failure was reworded on its way. */
 export function refusalCode(error: unknown): AgentErrorCode | undefined {
   for (let at = error; at instanceof Error; at = at.cause)

@@ -42,7 +42,7 @@ export function seedreamGenerator(transport: ImageTransport): ImageAdapter {
     const base64 = trimmedText(result.b64_json)
     if (base64) return decodedImage(base64.replace(/^data:[^,]*,/, ''), requestId)
     const url = httpUrl(result.url)
-    if (!url) throw noPicture('Volcengine Ark')
+    if (!url) throw noPicture('Volcengine Ark', answer)
     const image = await namingTask(requestId, signal, () => download(transport, url, signal))
     return { ...image, ...(requestId && { requestId }) }
   }

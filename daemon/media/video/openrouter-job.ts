@@ -10,7 +10,7 @@ import { ifNoAnswer } from '../requests/bounded-answer.ts'
 import { downloadResult, httpUrl, isSameOrigin } from '../requests/download.ts'
 import { endpoint, sendKeyed, type MediaConnection, type ProviderAnswer } from '../requests/keyed-request.ts'
 import { askStatus, namingTask, POLL_INTERVAL_MS, pollTask } from '../requests/paid-task.ts'
-import { providerRefusal, withRefusalCode } from '../requests/provider-refusal.ts'
+import { providerRefusal, taskFailure } from '../requests/provider-refusal.ts'
 import { checkedVideo, MAX_VIDEO_BYTES } from '../requests/result-checks.ts'
 import type { GeneratedVideo, VideoReferenceFile, VideoRequest } from './video-generation.ts'
 
@@ -50,7 +50,7 @@ export async function runOpenRouterJob(
   const jobUrl = `${endpoint(source.baseUrl, '/videos')}/${encodeURIComponent(id)}`
   const ended = await namingTask(id, signal, () => follow(job, pollingUrl ?? jobUrl))
   if (FAILED.includes(stateOf(ended)))
-    throw withRefusalCode(
+    throw taskFailure(
       new VideoGenerationError(ended.errorText || `${name} video generation ${stateOf(ended)}`),
       JSON.stringify(ended.body.error ?? ''),
     )
@@ -68,7 +68,7 @@ async function submit(job: Job, json: object) {
   )
   if (!accepted.ok) throw refusal(job, accepted, SUBMISSION_FAILED)
   const id = trimmedText(accepted.body.id)
-  if (!id) throw new VideoGenerationError(`${name} returned no video job ID`)
+  if (!id) throw refusal(job, accepted, 'returned no video job ID')
   return definedOnly({ id, pollingUrl: httpUrl(accepted.body.polling_url) })
 }
 

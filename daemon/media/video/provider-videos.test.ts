@@ -133,6 +133,12 @@ test.each<[string, Answer[], number, string]>([
   expect(provider.paid()).toHaveLength(1)
 })
 
+test('a film that its vendor gives up without a reason is said to have failed there', async () => {
+  const { provider, generate } = await setUp()
+  provider.answer(STATUS, { status: 'failed' })
+  await expect(generate()).rejects.toMatchObject({ errorCode: 'generation_failed' })
+})
+
 test('a cancel keeps its own reason', async () => {
   const { provider, generate } = await setUp({ pollIntervalMs: 600_000 })
   const cancel = new AbortController()

@@ -6,6 +6,7 @@ import { VENDOR_API_ORIGINS } from '#shared/media/vendors.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { Model3DGenerationError } from '../../media-error.ts'
 import type { GeneratedModel3D, Model3DClient, Model3DGenerationInput } from '../../model3d/model3d.ts'
+import { taskFailure } from '../../requests/provider-refusal.ts'
 import { ClientFrame, type Model3DClientOptions } from './client-frame.ts'
 import { asFormData, asJournalInput, hyper3DFields } from './hyper3d-form.ts'
 import { GLB, refused } from './request-checks.ts'
@@ -82,7 +83,7 @@ export class Hyper3DProvider implements Model3DClient {
         await run.pause()
         return run.poll(() => checkJobs(run, subscriptionKey))
       })
-      if (outcome === 'Failed') throw refused('Hyper3D could not generate this model')
+      if (outcome === 'Failed') throw taskFailure(refused('Hyper3D could not generate this model'), '')
       const bytes = await run.following(uuid, async () => run.download(await glbUrl(run, uuid)))
       return { bytes, mediaType: GLB, requestId: uuid }
     })

@@ -4,7 +4,7 @@ import { asRecord } from '#shared/core/record.ts'
 import { VENDOR_API_ORIGINS } from '#shared/media/vendors.ts'
 import { Model3DGenerationError, refusalStatus } from '../../media-error.ts'
 import { httpUrl } from '../../requests/download.ts'
-import { withRefusalCode } from '../../requests/provider-refusal.ts'
+import { taskFailure } from '../../requests/provider-refusal.ts'
 import type { MeshyTask } from './meshy-task.ts'
 import { refused } from './request-checks.ts'
 import type { Model3DVendor, VendorCall, VendorRun } from './vendor-run.ts'
@@ -80,7 +80,7 @@ export async function waitTask(
   const task = answer.body
   if (FINISHED.includes(stateOf(task))) return task
   const reason = trimmedText(asRecord(task.task_error).message) || trimmedText(task.message)
-  throw withRefusalCode(refused(answer.withoutKeys(reason) || `Meshy task ${stateOf(task)}`), reason)
+  throw taskFailure(refused(answer.withoutKeys(reason) || `Meshy task ${stateOf(task)}`), reason)
 }
 
 export function statusCall(run: VendorRun, endpoint: string, taskId: string): VendorCall {

@@ -6,12 +6,12 @@ import { VENDOR_API_ORIGINS } from '#shared/media/vendors.ts'
 import { Model3DGenerationError } from '../../media-error.ts'
 import type { Model3DGenerationInput } from '../../model3d/model3d.ts'
 import { httpUrl } from '../../requests/download.ts'
-import { withRefusalCode } from '../../requests/provider-refusal.ts'
+import { taskFailure } from '../../requests/provider-refusal.ts'
 import { base64Of, GLB, MAX_REFERENCE_BYTES, REFERENCE_EXTENSIONS, refused } from './request-checks.ts'
 import type { Model3DVendor, VendorRun } from './vendor-run.ts'
 
 const PENDING = ['queued', 'running']
-const FINAL = ['success', 'failed', 'cancelled', 'canceled']
+const FINAL = ['success', 'failed', 'cancelled', 'canceled', 'banned', 'expired']
 
 /** Every answer is an envelope: `code` 0 with `data`, or another code with a `message`. */
 export const TRIPO: Model3DVendor = {
@@ -72,7 +72,7 @@ export async function runTask(
     throw new Model3DGenerationError('Tripo returned an unknown task status')
   }
   const { status, output, reason } = await run.following(taskId, () => run.poll(check))
-  if (status !== 'success') throw withRefusalCode(refused(reason || `Tripo task ${status}`), reason)
+  if (status !== 'success') throw taskFailure(refused(reason || `Tripo task ${status}`), reason)
   return { taskId, output: asRecord(output) }
 }
 

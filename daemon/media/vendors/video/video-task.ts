@@ -21,7 +21,7 @@ import {
   pollTask,
   untilAnswered,
 } from '../../requests/paid-task.ts'
-import { providerRefusal, withRefusalCode } from '../../requests/provider-refusal.ts'
+import { providerRefusal, taskFailure } from '../../requests/provider-refusal.ts'
 import { checkedVideo, MAX_VIDEO_BYTES } from '../../requests/result-checks.ts'
 import type { VideoTransport } from '../../video/openrouter-job.ts'
 import type { GeneratedVideo, VideoRequest } from '../../video/video-generation.ts'
@@ -73,7 +73,7 @@ export async function runVideoTask(
 
   const { state, task, answer } = await namingTask(taskId, signal, () => follow(job, taskId))
   if (state !== 'succeeded')
-    throw withRefusalCode(
+    throw taskFailure(
       new VideoGenerationError(
         answer.withoutKeys(errorDetail(task.error)) || `${connection.name} video generation ${state}`,
         400,
@@ -92,9 +92,9 @@ async function submit(job: VideoJob, submission: VideoSubmission) {
     { url, headers: keyHeaders(connection), json: protocol.body(submission) },
     signal,
   )
-  const { body } = await accepted(job, sent, 'video generation request failed')
-  const taskId = trimmedText(body[protocol.taskIdField])
-  if (!taskId) throw new VideoGenerationError(`${connection.name} returned no video task ID`)
+  const answer = await accepted(job, sent, 'video generation request failed')
+  const taskId = trimmedText(answer.body[protocol.taskIdField])
+  if (!taskId) throw refusal(job, answer, 'returned no video task ID')
   return { taskId }
 }
 
@@ -131,14 +131,19 @@ async function download(job: VideoJob, url: string | undefined) {
   return checkedVideo(bytes)
 }
 
-async function accepted({ connection: { name } }: VideoJob, sent: Promise<ProviderAnswer>, fallback: string) {
+async function accepted(job: VideoJob, sent: Promise<ProviderAnswer>, fallback: string) {
+  const { name } = job.connection
   const answer = await sent.catch(
     ifNoAnswer(() =>
       withCode('vendor_unreachable', new VideoGenerationError(`Could not reach ${name}`), { name }),
     ),
   )
   if (answer.ok) return answer
-  throw providerRefusal(VideoGenerationError, { provider: name, answer, fallback })
+  throw refusal(job, answer, fallback)
+}
+
+function refusal({ connection }: VideoJob, answer: ProviderAnswer, fallback: string) {
+  return providerRefusal(VideoGenerationError, { provider: connection.name, answer, fallback })
 }
 
 function errorDetail(error: unknown) {
