@@ -326,6 +326,22 @@ describe('building', () => {
     }
   })
 
+  test('from the root of a repository packs the page of the package that the script builds', async () => {
+    const script = `require('node:fs').cpSync('index.html', 'dist/index.html')`
+    const project = await game({
+      ...builtBy(''),
+      'package.json': { scripts: { build: 'cd apps/game && npm run build' } },
+      'apps/game/package.json': { scripts: { build: 'node build.cjs' } },
+      'apps/game/build.cjs': script,
+      'apps/game/index.html': 'Leap',
+      'manual/package.json': {},
+      'manual/dist/index.html': 'built earlier',
+    })
+    const destination = await temporaryFolder()
+    await (await builder()).buildFolder(project, destination)
+    expect(await readFile(join(destination, 'index.html'), 'utf8')).toBe('Leap')
+  })
+
   test("Vite's own template is published for a folder, and a type error is told", async () => {
     const project = await game({
       'package.json': { type: 'module', scripts: { build: 'tsc && vite build' } },

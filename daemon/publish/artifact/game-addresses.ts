@@ -22,7 +22,7 @@ const SEALED_TAG = /<[^>]*\sintegrity=[^>]*>/gi
 /** The scripts of such a game, in whose folder another tool's build lies, join addresses to the root by themselves. */
 const BUNDLED = /modulepreload|webpackChunk|parcelRequire/
 const SOURCE_FILE = /\.(?:html|[cm]?[jt]sx?|vue|svelte|astro)$/i
-const BUILT_FILE = /^(?:dist|build|out)\//
+const BUILT_FILE = /(?:^|\/)(?:dist|build|out)\//
 /**
  * Such a game joins addresses to the folder where it is served: changed, "." + "/level.json" would be "../level.json". A
  * `BASE_URL` may also be that of a web service, and libraries ask for `baseURI` only to resolve addresses.
