@@ -21,10 +21,12 @@ const text = (maxLength: number) => Type.String({ minLength: 1, maxLength })
 /** The largest timestamp that a `Date` can hold. */
 const LATEST_TIME = 8_640_000_000_000_000
 
+/** For a window that shows the conversation before it is created. */
+const ChosenId = Type.Optional(Type.String({ format: 'uuid' }))
+
 export const NewConversation = Type.Object(
   {
-    /** For a window that shows the conversation before it is created. */
-    id: Type.Optional(Type.String({ format: 'uuid' })),
+    id: ChosenId,
     model: Type.Optional(ModelRef),
     reasoningLevel: Type.Optional(Type.Enum([...AGENT_REASONING_LEVELS])),
     nativeReasoningLevel: Type.Optional(text(100)),
@@ -33,7 +35,7 @@ export const NewConversation = Type.Object(
 )
 export type NewConversation = Type.Static<typeof NewConversation>
 
-export const BranchPoint = Type.Object({ entryId: text(128) }, closed)
+export const BranchPoint = Type.Object({ id: ChosenId, entryId: text(128) }, closed)
 export type BranchPoint = Type.Static<typeof BranchPoint>
 
 export const ConversationTitle = Type.Object({ title: text(80) }, closed)

@@ -175,20 +175,20 @@ test('a branch ends at the chosen answer and is the newest conversation', async 
   const aborted = addAnswer(session, 'Stopped', { stopReason: 'aborted' })
   const source = (await conversations.get(project, stored.summary.id))!
 
-  const branch = await conversations.branch(project, source, answerId)
+  const branch = await conversations.branch(project, source, { entryId: answerId })
   expect(branch?.summary.title).toBe(`${'A title'.padEnd(71, '.')} (branch)`)
   expect((await conversations.list(project))[0]?.id).toBe(branch?.summary.id)
   expect(
     (await conversations.view(project, branch!)).getBranch().filter(({ type }) => type === 'message'),
   ).toHaveLength(2)
-  await expect(conversations.branch(project, source, aborted)).rejects.toThrow(
+  await expect(conversations.branch(project, source, { entryId: aborted })).rejects.toThrow(
     'Choose a completed agent response on the current conversation branch',
   )
 
   vi.spyOn(SessionManager.prototype, 'appendSessionInfo').mockImplementationOnce(() => {
     throw new Error('No space left')
   })
-  await expect(conversations.branch(project, source, answerId)).rejects.toThrow('No space left')
+  await expect(conversations.branch(project, source, { entryId: answerId })).rejects.toThrow('No space left')
   expect(await conversations.list(project)).toHaveLength(2)
 })
 

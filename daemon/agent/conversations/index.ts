@@ -2,13 +2,15 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import type { SessionManager } from '@earendil-works/pi-coding-agent'
+import type { SessionEntry, SessionHeader, SessionManager } from '@earendil-works/pi-coding-agent'
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import type { BranchPoint } from '#shared/agent/api.ts'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
 import { withCode } from '#shared/core/known-errors.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { moveEntry } from '../../core/files/held-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
@@ -110,8 +112,7 @@ export class ConversationManager {
     { id: chosenId, model, reasoningLevel }: FirstSettings = {},
   ): Promise<StoredConversation> {
     const { SessionManager } = await import('@earendil-works/pi-coding-agent')
-    if (chosenId && (await this.#exists(project, chosenId)))
-      throw new ConversationError('The project already has a conversation with this id')
+    if (chosenId) await this.#refuseTaken(project, chosenId)
     const session = withWholeWrites(
       SessionManager.create(project.workspacePath, sessionDirectory(project), { id: chosenId }),
     )
@@ -141,11 +142,10 @@ export class ConversationManager {
     const session = this.#pending.get(conversationKey(project.id, id))?.session
     const path = session?.getSessionFile()
     if (!session || !path || existsSync(path)) return
-    const lines = [session.getHeader(), ...session.getEntries()].map((entry) => `${JSON.stringify(entry)}\n`)
     // Synchronous: an agent may be writing through this same session.
     mkdirSync(dirname(path), { recursive: true })
     try {
-      writeFileSync(path, lines.join(''), { flag: 'wx' })
+      writeFileSync(path, sessionText(session.getHeader(), session.getEntries()), { flag: 'wx' })
     } catch (error) {
       rmSync(path, { force: true })
       throw error
@@ -157,28 +157,30 @@ export class ConversationManager {
   async branch(
     project: ProjectRecord,
     stored: StoredConversation,
-    entryId: string,
+    { id, entryId }: BranchPoint,
   ): Promise<StoredConversation | undefined> {
     const entries = (await this.view(project, stored)).getBranch()
     if (!entries.some((entry) => entry.id === entryId && isFinishedAnswer(entry)))
       throw new ConversationError('Choose a completed agent response on the current conversation branch')
-    // A manager of its own: branching moves it to the new file, and a running agent may hold the other.
-    const session = await openSession(stored.sessionPath, sessionDirectory(project), project.workspacePath)
-    const original = session.getSessionFile()
-    const whole = session.getBranch()
+    if (id) await this.#refuseTaken(project, id)
+    const { SessionManager } = await import('@earendil-works/pi-coding-agent')
+    const { workspacePath } = project
+    const folder = sessionDirectory(project)
+    const original = await openSession(stored.sessionPath, folder, workspacePath)
+    // In memory, because the framework chooses the id of a branch that it writes itself.
+    const branch = SessionManager.inMemory(workspacePath, {}, [
+      original.getHeader()!,
+      ...original.getEntries(),
+    ])
+    branch.createBranchedSession(entryId)
+    copyTurnEnds(branch, original.getBranch())
     const title = Array.from(stored.summary.title)
       .slice(0, TITLE_MAX_LENGTH - BRANCH_SUFFIX.length)
       .join('')
-    try {
-      if (!session.createBranchedSession(entryId))
-        throw new ConversationError('Could not create a persistent conversation branch')
-      copyTurnEnds(session, whole)
-      session.appendSessionInfo(normalizeTitle(title + BRANCH_SUFFIX))
-    } catch (error) {
-      const copy = session.getSessionFile()
-      if (copy && copy !== original) await rm(copy, { force: true }) // a full disk cuts it off
-      throw error
-    }
+    branch.appendSessionInfo(normalizeTitle(title + BRANCH_SUFFIX))
+
+    const session = SessionManager.create(workspacePath, folder, { id, parentSession: stored.sessionPath })
+    await writeFileAtomic(session.getSessionFile()!, sessionText(session.getHeader(), branch.getEntries()))
     this.#onListChange(project.id)
     return this.get(project, session.getSessionId())
   }
@@ -367,9 +369,9 @@ export class ConversationManager {
     return summary
   }
 
-  async #exists(project: ProjectRecord, id: string): Promise<boolean> {
+  async #refuseTaken(project: ProjectRecord, id: string) {
     const stored = (await this.get(project, id)) ?? (await this.#find(project, archiveDirectory(project), id))
-    return stored !== undefined || this.#pending.has(conversationKey(project.id, id))
+    if (stored) throw new ConversationError('The project already has a conversation with this id')
   }
 
   /** The file whose name carries the id, as the framework names them; a renamed one is found by its header. */
@@ -388,6 +390,10 @@ export class ConversationManager {
     const infos = await mapConcurrent(paths, READS_AT_ONCE, (path) => this.#cache.listed(project, path))
     return withoutCopies(infos.filter((info) => info !== undefined))
   }
+}
+
+function sessionText(header: SessionHeader | null, entries: readonly SessionEntry[]) {
+  return [header, ...entries].map((entry) => `${JSON.stringify(entry)}\n`).join('')
 }
 
 /** Where a project keeps its conversations. */

@@ -68,7 +68,7 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
       // The copy takes along where each turn ended, without which none could be undone there.
       await agents.turnsClosed(params.projectId)
       const { project, conversation } = await findConversation(services, params)
-      const branch = await conversations.branch(project, conversation, body.entryId)
+      const branch = await conversations.branch(project, conversation, body)
       if (!branch) throw conversationNotFound()
       return branch.summary
     },

@@ -258,7 +258,7 @@ describe('undoing a turn', () => {
     const { id } = (await conversations.list(project))[0]!
     const source = (await conversations.get(project, id))!
     const answer = (await conversations.view(project, source)).getBranch().findLast(isMessage)!
-    const branch = (await conversations.branch(project, source, answer.id))!
+    const branch = (await conversations.branch(project, source, { entryId: answer.id }))!
     await game.write('b', 'mine')
     game.models.reply(...writing({ c: '1' }))
     await game.agents.prompt(project, branch, { prompt: 'Go on' }).result

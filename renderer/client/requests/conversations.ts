@@ -1,5 +1,6 @@
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type {
+  BranchPoint,
   NewConversation,
   NewScheduledMessage,
   QuestionnaireAnswers,
@@ -49,10 +50,10 @@ export function updateConversation(projectId: string, conversationId: string, ti
   })
 }
 
-export function branchConversation(projectId: string, conversationId: string, entryId: string) {
+export function branchConversation(projectId: string, conversationId: string, body: BranchPoint) {
   return request('POST /projects/:projectId/conversations/:conversationId/branch', {
     params: { projectId, conversationId },
-    body: { entryId },
+    body,
   })
 }
 

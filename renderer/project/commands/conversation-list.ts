@@ -1,5 +1,5 @@
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
-import type { ConversationSummary } from '#shared/agent/turns.ts'
+import type { ConversationSummary, ThreadItem } from '#shared/agent/turns.ts'
 import { errorText } from '../../client/api-error.ts'
 import {
   archiveConversation,
@@ -11,24 +11,61 @@ import {
 } from '../../client/requests/conversations.ts'
 import { DEFAULT_CONVERSATION_TITLE } from '../../shell/sidebar/conversation-title.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
-import type { ConversationState } from '../conversation/conversation-state.ts'
+import type { ConversationState, ShownTurn } from '../conversation/conversation-state.ts'
 import { stopFollowing } from '../window/open-window.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 
 /** The longest title that the service takes. */
 const MAX_TITLE = 80
 
-/** Opens a new conversation at once, so that the person can write while the service creates it. */
 export async function startConversation(projectWindow: ProjectWindow) {
-  const { projectId, conversation: left } = projectWindow
-  const { project, settings, lastEventId, eventEpoch = '' } = left
-  if (!project || projectWindow.state.creatingConversation) return
+  const { projectId } = projectWindow
+  const { model: last } = projectWindow.conversation.settings
   // Conversations with an outside agent stay with it; others begin with the person's default model.
-  const model = settings.model && isAgentRuntimeId(settings.model.provider) ? settings.model : undefined
+  const model = last && isAgentRuntimeId(last.provider) ? last : undefined
   const id = crypto.randomUUID()
+  await openAtOnce(projectWindow, { id, settings: { model } }, () =>
+    createConversation(projectId, { id, model }),
+  )
+}
+
+/** Goes on from an earlier answer in a conversation of its own. */
+export async function branchFrom(projectWindow: ProjectWindow, entryId: string) {
+  const { projectId } = projectWindow
+  const { conversation, settings, turns } = projectWindow.conversation
+  if (!conversation) return
+  const id = crypto.randomUUID()
+  await openAtOnce(projectWindow, { id, settings, turns: turnsUpTo(turns, entryId) }, () =>
+    branchConversation(projectId, conversation.id, { id, entryId }),
+  )
+}
+
+function turnsUpTo(turns: readonly ShownTurn[], entryId: string): ShownTurn[] {
+  const isAnswer = (item: ThreadItem) => item.type === 'agentMessage' && item.branchEntryId === entryId
+  const at = turns.findIndex(({ items }) => items.some(isAnswer))
+  const last = turns[at]
+  return last
+    ? [...turns.slice(0, at), { ...last, items: last.items.slice(0, last.items.findLastIndex(isAnswer) + 1) }]
+    : []
+}
+
+interface NewConversationView extends Pick<ConversationState, 'settings'> {
+  id: string
+  turns?: ShownTurn[]
+}
+
+/** Shows a conversation before the service has created it, so that the person can write. */
+async function openAtOnce(
+  projectWindow: ProjectWindow,
+  { id, settings, turns = [] }: NewConversationView,
+  create: () => Promise<unknown>,
+) {
+  const { projectId, conversation: left } = projectWindow
+  const { project, lastEventId, eventEpoch = '' } = left
+  if (!project || projectWindow.state.creatingConversation) return
   // The next thing is to write.
   composerDrafts.get({ projectId, conversationId: id }).update({ focusRequestId: crypto.randomUUID() })
-  const creating = createConversation(projectId, { id, model })
+  const creating = create()
   stopFollowing(projectWindow)
   projectWindow.set({ creatingConversation: creating })
   projectWindow.dispatch({ type: 'connection', status: 'connecting' })
@@ -38,8 +75,8 @@ export async function startConversation(projectWindow: ProjectWindow) {
     detail: {
       conversation: newSummary(projectId, id),
       agent: { status: 'idle' },
-      settings: { model },
-      turns: [],
+      settings,
+      turns,
       pendingPrompts: [],
       scheduledMessages: [],
       cursor: lastEventId,
@@ -71,25 +108,6 @@ function returnTo(projectWindow: ProjectWindow, left: ConversationState, failedI
 function newSummary(projectId: string, id: string): ConversationSummary {
   const now = new Date().toISOString()
   return { id, projectId, title: DEFAULT_CONVERSATION_TITLE, createdAt: now, updatedAt: now, messageCount: 0 }
-}
-
-/** Goes on from an earlier answer in a conversation of its own. */
-export async function branchFrom(projectWindow: ProjectWindow, entryId: string) {
-  const { projectId } = projectWindow
-  const { project, conversation } = projectWindow.conversation
-  if (!project || !conversation || projectWindow.state.creatingConversation) return
-  projectWindow.notice()
-  const creating = branchConversation(projectId, conversation.id, entryId)
-  projectWindow.set({ creatingConversation: creating })
-  try {
-    const { id } = await creating
-    composerDrafts.get({ projectId, conversationId: id }).update({ focusRequestId: crypto.randomUUID() })
-    projectWindow.host.openConversation(id)
-  } catch (error) {
-    projectWindow.report(error)
-  } finally {
-    projectWindow.set({ creatingConversation: undefined })
-  }
 }
 
 // The functions below throw; the conversation menu shows their errors.
