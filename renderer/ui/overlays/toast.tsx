@@ -1,5 +1,6 @@
-import { createContext, use, useCallback, useRef, useState, type ReactNode } from 'react'
+import { createContext, use, useCallback, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { placeToasts } from './toast-place.ts'
 
 interface ToastMessage {
   title: string
@@ -11,6 +12,7 @@ type ShowToast = (message: ToastMessage) => void
 
 const TOAST_TIME = 4000
 const MAX_TOASTS = 3
+const PLACE_INTERVAL = 250
 
 const ToastContext = createContext<ShowToast>(() => {})
 
@@ -28,11 +30,20 @@ export function ToastProvider({ children }: { children: ReactNode }) {
     setToasts((shown) => [...shown.slice(1 - MAX_TOASTS), { ...message, id }])
     setTimeout(() => close(id), TOAST_TIME)
   }, [])
+  const list = useRef<HTMLOListElement>(null)
+  const newest = toasts.at(-1)?.id
+  useLayoutEffect(() => {
+    if (newest === undefined) return list.current?.removeAttribute('style') // back to the corner
+    const place = () => placeToasts(list.current!)
+    place()
+    const timer = setInterval(place, PLACE_INTERVAL) // the person goes on, and other controls come
+    return () => clearInterval(timer)
+  }, [newest])
   return (
     <ToastContext value={show}>
       {children}
       {createPortal(
-        <ol className="ui-toasts" aria-live="polite" data-above-modals data-native-preview-overlay>
+        <ol ref={list} className="ui-toasts" aria-live="polite" data-above-modals data-native-preview-overlay>
           {toasts.map(({ id, title, description, tone = 'default', action }) => (
             <li key={id}>
               <div className={`ui-toast ui-toast-${tone}`} role="status">

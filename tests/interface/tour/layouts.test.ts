@@ -32,6 +32,7 @@ test('nothing covers a control, wherever the chat and the panels stand', { timeo
       const area = page.getByRole('region', { name: 'Center' })
       await area.getByRole('tab', { name: panel }).click()
       await area.locator(content).waitFor()
+      await bringUpToast(page)
       for (const problem of await coveredControls(page))
         covered.push(`${problem} (${panel} panel, chat ${chat})`)
     }
@@ -47,6 +48,14 @@ test('nothing covers a control, wherever the chat and the panels stand', { timeo
   await look('in its panel')
   expect(covered).toEqual([])
 })
+
+async function bringUpToast(page: Page) {
+  const toasts = page.locator('.ui-toast:not(.is-old)')
+  await toasts.evaluateAll((earlier) => earlier.forEach((toast) => toast.classList.add('is-old')))
+  await page.locator('.project-name').click()
+  await page.getByRole('menuitem', { name: 'Export' }).click()
+  await toasts.waitFor()
+}
 
 async function addPanel(page: Page, area: string, panel: string) {
   await page.getByRole('region', { name: area }).getByRole('button', { name: 'Add a panel' }).click()
