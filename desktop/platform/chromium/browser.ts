@@ -193,7 +193,9 @@ function prepareProfile(profile: string) {
   const kept = asRecord(existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : FIRST_PREFERENCES)
   // The interface prints nothing, and a game could cover the window with one print dialog after the other.
   const printing = { ...asRecord(kept.printing), enabled: false }
-  writeFileSync(path, JSON.stringify({ ...kept, printing }))
+  // Without a toolbar the list of downloads opens as an empty box over the window's left edge.
+  const download_bubble = { ...asRecord(kept.download_bubble), partial_view_enabled: false }
+  writeFileSync(path, JSON.stringify({ ...kept, printing, download_bubble }))
   // The shell's own lock guards the profile. The browser's, left by a crash, would make it refuse to start.
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(profile, name), { force: true })
