@@ -41,7 +41,7 @@ export class Shell {
   readonly updates: ShellUpdates
   readonly signIn = new OAuthCallbackFlow(() => this.mainWindow.send('brivalto:auth-callback'))
   readonly bridge: ReturnType<typeof createBridgeHost>
-  /** Texts of menus and dialogs in the interface's language; empty until it sends them. */
+  /** Texts of menus, dialogs and titles in the interface's language; empty until it sends them. */
   menuLabels: MenuLabels = {}
   startupComplete = false
   // The start sets the rest.

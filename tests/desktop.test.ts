@@ -458,7 +458,7 @@ test('other pages find no bridge and can’t lead the window away; links and a s
   expect(await page.evaluate(picture)).toEqual([40, 30])
   expect(
     await page.evaluate(
-      `['updates', 'clipboard', 'zoom', 'gpuFallback', 'windowMenu'].filter((name) => name in brivaltoDesktop)`,
+      `['updates', 'clipboard', 'zoom', 'gpuFallback'].filter((name) => name in brivaltoDesktop)`,
     ),
   ).toEqual([])
   const readable = [

@@ -42,12 +42,10 @@ export function windowHandlers(bridge: BridgeHost, shell: Shell) {
     return await shown.page.capture(captureArea(bounds, await shown.contentSize()))
   })
 
-  if (platform.menus) {
-    bridge.handle('brivalto:set-application-menu-labels', INVALID_LABELS, (labels) => {
-      if (!isApplicationMenuLabels(labels)) throw new Error(INVALID_LABELS)
-      shell.setMenuLabels(labels)
-    })
-  }
+  bridge.handle('brivalto:set-application-menu-labels', INVALID_LABELS, (labels) => {
+    if (!isApplicationMenuLabels(labels)) throw new Error(INVALID_LABELS)
+    shell.setMenuLabels(labels)
+  })
   if (platform.os === 'win32' && platform.windows?.hasIntegratedTitleBar) {
     bridge.handle('brivalto:window-state', 'Invalid window state source', () => ({
       maximized: window().frame!.isMaximized(),

@@ -86,6 +86,7 @@ function createPlayer(shell: Shell, windows: Windows, onRecordShortcut: (project
     windows,
     os: platform.os,
     hostUrl: pages.pageUrl('web-game-host.html'),
+    labels: () => shell.menuLabels,
     openInBrowser,
     onState: (state) => mainWindow.send('brivalto:web-game-player-state', state),
     onRecordShortcut,
@@ -109,14 +110,12 @@ function communityService(shell: Shell, windows: Windows): GameService {
   return { mainWindowClosed: () => void community.closeAll(), close: () => community.closeAll() }
 }
 
-function playtestService(
-  { bridge, mainWindow }: Shell,
-  partitions: Partitions,
-  recorder?: GameRecorder,
-): GameService {
+function playtestService(shell: Shell, partitions: Partitions, recorder?: GameRecorder): GameService {
+  const { bridge, mainWindow } = shell
   const playtests = new DesktopPlaytestDriver({
     partitions,
     recorder,
+    labels: () => shell.menuLabels,
     onWatchStateChange: (state) => mainWindow.send('brivalto:agent-playtest-state', state),
   })
   playtestHandlers(bridge, playtests)

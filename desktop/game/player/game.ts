@@ -7,7 +7,7 @@ import { untilAborted } from '../../../daemon/core/until-aborted.ts'
 import type { Windows } from '../../platform/index.ts'
 import type { KeyPress, Page, Size, View, Window } from '../../platform/window.ts'
 import { boundsWithin } from '../../windows/bounds.ts'
-import { installZoomShortcuts } from '../../windows/menus.ts'
+import { installZoomShortcuts, type MenuLabels } from '../../windows/menus.ts'
 import { isLocalSignInPage } from '../game-sign-in.ts'
 import { guardGamePopups, scaleToFit } from '../game-window.ts'
 
@@ -20,8 +20,6 @@ const ANNOUNCE_TIMEOUT = 1000
 /** A game is filmed some seconds after it was asked for. */
 export type Filming = 'preparing' | 'running'
 
-const TITLE_MARKS = { preparing: 'Getting ready to record ', running: '● ' }
-
 /** The address of the project's game server, and the project's name. */
 export type ResolveTarget = () => Promise<{ url: string; title: string }>
 
@@ -29,6 +27,7 @@ export interface GameOptions {
   windows: Windows
   os: NodeJS.Platform
   hostUrl: string
+  labels(): MenuLabels
   openInBrowser: (url: string) => void
   filter(): PreviewColorFilter | undefined
   onChange(): void
@@ -183,7 +182,9 @@ export class Game {
   }
 
   get #windowTitle() {
-    return `${this.#filming ? TITLE_MARKS[this.#filming] : ''}${this.title} - Play`
+    const { play = 'Play', preparingToRecord = 'Getting ready to record' } = this.#options.labels()
+    const marks = { preparing: `${preparingToRecord} `, running: '● ' }
+    return `${this.#filming ? marks[this.#filming] : ''}${this.title} - ${play}`
   }
 
   get #frame() {

@@ -7,7 +7,7 @@ import { Game, UNAVAILABLE, type Filming, type GameOptions, type ResolveTarget }
 
 const CAPTURE_JPEG_QUALITY = 90
 
-interface PlayerOptions extends Pick<GameOptions, 'windows' | 'os' | 'hostUrl' | 'openInBrowser'> {
+interface PlayerOptions extends Pick<GameOptions, 'windows' | 'os' | 'hostUrl' | 'labels' | 'openInBrowser'> {
   onState(state: GamePlayerState): void
   onRecordShortcut(projectId: string): void
 }
@@ -133,12 +133,13 @@ export class WebGamePlayerWindows {
     resolve: ResolveTarget,
     viewport?: GameWindowRequest['viewport'],
   ) {
-    const { windows, os, hostUrl, openInBrowser } = this.#options
+    const { windows, os, hostUrl, labels, openInBrowser } = this.#options
     const game = new Game(
       {
         windows,
         os,
         hostUrl,
+        labels,
         openInBrowser,
         filter: () => this.#filters.get(projectId),
         onChange: () => this.#publish(projectId),

@@ -12,6 +12,7 @@ import {
 import { PLAYTEST_QUERY, withoutQueryKeys } from '#shared/preview/preview-page.ts'
 import { untilAborted } from '../../../daemon/core/until-aborted.ts'
 import type { Partitions } from '../../platform/index.ts'
+import type { MenuLabels } from '../../windows/menus.ts'
 import type { GameRecorder } from '../game-recorder.ts'
 import { actTogether, checkPlayers, checkSamples } from './act-together.ts'
 import { act, validateViewport } from './actions.ts'
@@ -25,11 +26,11 @@ const HANG_CHECK_MS = 20_000
 const HANGS =
   "The game doesn't answer: its script is probably in an endless loop. Mend it, close this session and open a new one."
 const MAX_RECORDING_TITLE = 120
-const WATCH_TITLE = 'Agent Playtest - View only'
 
 interface PlaytestOptions {
   partitions: Partitions
   onWatchStateChange?: (state: AgentPlaytestView) => void
+  labels?: () => MenuLabels
   idleTimeoutMs?: number
   hangCheckMs?: number
   /** Without it recording is refused. */
@@ -203,8 +204,9 @@ export class DesktopPlaytestDriver implements GameUseDriver {
   }
 
   #showOrHide(session: PlaytestSession, isAsked: boolean) {
-    if (this.#visible) session.show({ title: WATCH_TITLE, isAsked, onClose: () => this.setVisible(false) })
-    else session.hide()
+    if (!this.#visible) return session.hide()
+    const title = this.#options.labels?.().playtest ?? 'Agent Playtest - View only'
+    session.show({ title, isAsked, onClose: () => this.setVisible(false) })
   }
 
   #publish() {

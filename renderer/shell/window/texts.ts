@@ -1,7 +1,7 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
-  // Sent to the shell as a whole group: the menu items by role name, then the tray and the quit dialogs.
+  // Sent to the shell as a whole group: the menu items by role name, then the tray, the quit dialogs and the titles of game windows.
   windowMenu: {
     file: ['File', '文件'],
     edit: ['Edit', '编辑'],
@@ -53,6 +53,9 @@ addTexts({
       'Reason: {{reason}} (exit code {{exitCode}}). Reload to try again, or close the window.',
       '原因：{{reason}}（退出码 {{exitCode}}）。请重新加载后再试，或关闭窗口。',
     ],
+    play: ['Play', '试玩'],
+    preparingToRecord: ['Getting ready to record', '正在准备录制'],
+    playtest: ['Agent Playtest - View only', 'Agent 试玩 - 仅供观看'],
     openApp: ['Open Brivalto', '打开 Brivalto'],
     cancel: ['Cancel', '取消'],
     stopService: ['Stop service', '停止服务'],
