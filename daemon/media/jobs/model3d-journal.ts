@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { withCode } from '#shared/core/known-errors.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
@@ -86,7 +87,10 @@ function confirmedCredentials(recorded: Stage, fingerprint: string): TaskCredent
     throw new Failure(`Provider connection or input changed. ${CHECK_DASHBOARD}`, 409)
   }
   if (!recorded.credentials)
-    throw new Model3DGenerationError(`Submission could not be confirmed. ${CHECK_DASHBOARD}`, 409)
+    throw withCode(
+      'step_unanswered',
+      new Model3DGenerationError(`Submission could not be confirmed. ${CHECK_DASHBOARD}`, 409),
+    )
   return recorded.credentials
 }
 

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { startMediaPlugin } from '../../../../tests/support/media/media-plugin.ts'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { GenerationShutdown, mediaTaskJournal } from '../../../media/jobs/media-task-journal/index.ts'
+import { mayBeBilled } from '../../../media/requests/bounded-answer.ts'
 
 const VIDEO = { id: 'director', durations: [4], resolutions: ['720p'], aspectRatios: ['16:9'] } as const
 const MP4 = Buffer.from('\0\0\0\x10ftypisom\0\0\0\0', 'latin1')
@@ -77,6 +78,11 @@ test.each([
   ['no answer at all', { '/jobs': ['lost' as const] }, /api\.acme\.test could not be reached$/],
 ])('%s ends the generation with a sentence', async (_, answers, message) => {
   await expect((await setUp(SUBMIT, answers)).generate()).rejects.toThrow(message)
+})
+
+test('an order whose answer is lost is known as one, although it failed within the adapter', async () => {
+  const { generate } = await setUp(SUBMIT, { '/jobs': ['lost'] })
+  expect(mayBeBilled(await generate().catch((error: unknown) => error))).toBe(true)
 })
 
 test.each([

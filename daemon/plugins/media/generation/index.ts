@@ -1,4 +1,5 @@
 import { errorMessage } from '#shared/core/error-message.ts'
+import { knownError, withCode } from '#shared/core/known-errors.ts'
 import type { PluginMediaKind } from '#shared/plugins/manifest/index.ts'
 import { AUDIO_REQUEST_TIMEOUT_MS } from '../../../media/audio/audio-media.ts'
 import {
@@ -158,9 +159,12 @@ class Generation {
           409,
         )
       if (start.state === 'unconfirmed')
-        throw new Failure(
-          `${this.#name} may have started this ${kind} already, but its answer was lost. Check ${this.#name}'s own site before starting a new generation.`,
-          409,
+        throw withCode(
+          'step_unanswered',
+          new Failure(
+            `${this.#name} may have started this ${kind} already, but its answer was lost. Check ${this.#name}'s own site before starting a new generation.`,
+            409,
+          ),
         )
       return start
     } catch (error) {
@@ -215,12 +219,17 @@ class Generation {
   async #step(step: Step, input: unknown, signal: AbortSignal): Promise<unknown> {
     const { item, kind, Failure } = this.#request
     const startOfImage = kind === 'image' && step === 'start'
+    let failed: unknown
     try {
       return await this.#needs.adapters.run(item, {
         kind,
         step,
         args: [input],
-        fetch: (request, stopped) => this.#fetch(step, request, stopped),
+        fetch: (request, stopped) =>
+          this.#fetch(step, request, stopped).catch((error: unknown) => {
+            failed = error
+            throw error
+          }),
         signal,
         callMs: startOfImage
           ? IMAGE_REQUEST_TIMEOUT_MS
@@ -231,8 +240,16 @@ class Generation {
       })
     } catch (cause) {
       signal.throwIfAborted()
+      // Of a failed request, an adapter gets and passes on only the message. Whether it was an order, the cause tells.
+      if (step === 'start' && failed instanceof Error && errorMessage(cause).endsWith(failed.message))
+        throw this.#requestFailure(failed)
       throw new Failure(`${this.#name}: ${errorMessage(cause)}`, undefined, { cause })
     }
+  }
+
+  #requestFailure(cause: Error) {
+    const message = knownError(cause) ? cause.message : `${this.#name}: ${cause.message}`
+    return new this.#request.Failure(message, undefined, { cause })
   }
 
   async #fetch(step: Step, request: HostFetchRequest, signal: AbortSignal): Promise<HostFetchAnswer> {

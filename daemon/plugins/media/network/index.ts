@@ -98,6 +98,7 @@ export class AdapterNetwork {
     }
     const exchange = () =>
       withinTimeout(timeoutMs, signal, send).catch((error: unknown) => {
+        if (error instanceof NoAnswerError) error.isOrder = isWrite
         throw namingHost(url, error, mask)
       })
     let answered = await exchange()
