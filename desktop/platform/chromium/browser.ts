@@ -26,7 +26,7 @@ const FLAGS = [
   // Makes frames heed "focus-without-user-activation": a game can't take the keyboard from the person who types.
   '--enable-features=BlockingFocusWithoutUserActivation',
   // Every window would start two processes for the popups of an address bar that it never shows.
-  '--disable-features=Translate,WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup',
   // The pipe would make `navigator.webdriver` true, and sites treat the person as a robot.
   '--disable-blink-features=AutomationControlled',
   // Or every window would begin with a bar that warns of the flag above.
@@ -36,6 +36,16 @@ const FLAGS = [
 ]
 /** Without these the browser offers to save every API key as a password. */
 const FIRST_PREFERENCES = { credentials_enable_service: false, autofill: { profile_enabled: false } }
+
+/** Preferences of each start, since the person can't reach the browser's settings. */
+const PREFERENCES = {
+  // The interface prints nothing, and a game could cover the window with one print dialog after the other.
+  printing: { enabled: false },
+  // Without a toolbar the list of downloads opens as an empty box over the window's left edge.
+  download_bubble: { partial_view_enabled: false },
+  // The offer to translate lies over the window's buttons whenever the interface isn't in the system's language.
+  translate: { enabled: false },
+}
 
 /** What all browsers of one shell share. */
 export interface BrowserSetup {
@@ -190,12 +200,11 @@ export class Browser extends EventEmitter<BrowserEvents> {
 function prepareProfile(profile: string) {
   const path = join(profile, 'Default', 'Preferences')
   mkdirSync(join(profile, 'Default'), { recursive: true, mode: 0o700 })
-  const kept = asRecord(existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : FIRST_PREFERENCES)
-  // The interface prints nothing, and a game could cover the window with one print dialog after the other.
-  const printing = { ...asRecord(kept.printing), enabled: false }
-  // Without a toolbar the list of downloads opens as an empty box over the window's left edge.
-  const download_bubble = { ...asRecord(kept.download_bubble), partial_view_enabled: false }
-  writeFileSync(path, JSON.stringify({ ...kept, printing, download_bubble }))
+  const stored = existsSync(path) ? parseJson(readFileSync(path, 'utf8')) : FIRST_PREFERENCES
+  const kept = { ...asRecord(stored) }
+  for (const [group, chosen] of Object.entries(PREFERENCES))
+    kept[group] = { ...asRecord(kept[group]), ...chosen }
+  writeFileSync(path, JSON.stringify(kept))
   // The shell's own lock guards the profile. The browser's, left by a crash, would make it refuse to start.
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(profile, name), { force: true })
