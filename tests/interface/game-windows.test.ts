@@ -17,6 +17,8 @@ test('a game is played in a frame of its own, in other colours if wanted', async
   await load(`${url}?brivaltoPlaytest=1`)
   await page.frameLocator('iframe').getByText('Level 1').waitFor()
   expect(page.frames()[1]!.url()).toBe(url)
+  const background = () => page.locator('iframe').evaluate((frame) => getComputedStyle(frame).backgroundColor)
+  await expect.poll(background).toBe('rgb(255, 255, 255)') // the game sets none
   await expect(load('https://127.0.0.1/')).rejects.toThrow('Play requires a local game server.')
   await expect(load('http://example.com/')).rejects.toThrow('Play requires a local game server.')
 

@@ -15,6 +15,7 @@ async function loadGame(url: string): Promise<void> {
   const address = webGamePlayerUrl(url, url)
   const previous = document.querySelector('iframe')!
   const frame = previous.cloneNode() as HTMLIFrameElement
+  frame.style.background = ''
   const { promise, resolve, reject } = Promise.withResolvers<void>()
   // It may be large, or wait for the person: many games begin with a question.
   let hasBegun = false
@@ -31,6 +32,7 @@ async function loadGame(url: string): Promise<void> {
   previous.replaceWith(frame)
   try {
     await promise
+    frame.style.background = '#fff' // a page that sets no background counts on white
   } finally {
     clearTimeout(timer)
     window.removeEventListener('message', listen)
