@@ -353,16 +353,19 @@ test.each([
   { dev: 'npm run dev -w client', log: '' },
   { dev: 'node server.cjs', log: 'Try http://127.0.0.1:{other}, then http://localhost:{port}/' },
   { dev: 'node server.cjs', log: 'Example app listening on port {port}' },
+  { dev: 'python3 -m http.server -d client {port}', log: '' },
 ])('a server that chooses its own port is found by its log: $dev $log', async ({ dev, log }) => {
+  const port = await availablePort()
+  const scripts = { dev: dev.replace('{port}', String(port)) }
   const { manager, project } = await previewOf({
-    'package.json': JSON.stringify({ workspaces: ['client'], scripts: { dev } }),
+    'package.json': JSON.stringify({ workspaces: ['client'], scripts }),
     'client/package.json': JSON.stringify({ name: 'client', scripts: { dev: 'vite' } }),
     'client/index.html': '<h1>Level 1</h1>',
     'client/node_modules/.bin/README': '',
   })
   await symlink(VITE, join(project.workspacePath, 'client/node_modules/.bin/vite'))
   const other = await projectWith({ 'index.html': '<h1>Another game</h1>' })
-  const [port, otherPort] = [await availablePort(), new URL(await manager.start(other)).port]
+  const { port: otherPort } = new URL(await manager.start(other))
   const printed = log.replace('{port}', String(port)).replace('{other}', otherPort)
   await writeFiles(project.workspacePath, {
     'server.cjs': `console.log('${printed}'); require('node:http')

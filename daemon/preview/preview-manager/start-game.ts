@@ -113,6 +113,8 @@ async function startGameServer(start: GameStart, services: StartServices): Promi
       ...projectProcessEnvironment(process.env),
       BROWSER: 'none',
       HOST: LOOPBACK,
+      // Python would keep its output, which names the address, until there are some kilobytes of it.
+      PYTHONUNBUFFERED: '1',
       ...(!server?.hasCompany && { PORT: String(port) }),
     },
   }
