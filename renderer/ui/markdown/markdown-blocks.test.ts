@@ -55,8 +55,10 @@ test.each([
   ['quotes', '>'.repeat(300)],
   ['quotes without end', '>'.repeat(20_000)],
   ['lists', '- '.repeat(300)],
+  ['lists in one line', '+\t'.repeat(100_000)],
+  ['lines of one item', `- a\n${'a\n'.repeat(100_000)}`],
   ['emphasis', '*a _b '.repeat(200) + 'c_ d* '.repeat(200)],
-])('%s that nobody nests by hand stay as written', (_, text) => {
+])('%s that nobody writes by hand stay as written', (_, text) => {
   expect(new MarkdownBlocks().parse(`${text}x`)).toMatchObject([[{ type: 'html', text: `${text}x` }]])
 })
 

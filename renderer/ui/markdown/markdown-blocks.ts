@@ -7,6 +7,7 @@ const MAX_DEPTH = 100
 const SPARE_CELLS = 200
 const MAX_SEARCHED = 50_000
 const MAX_CODE_LENGTH = 2000
+const MAX_CONTINUED_LINES = 2000
 
 /**
  * Splits a text into top-level blocks, grouped in sections. What a change can't reach keeps its identity, so a new word
@@ -123,12 +124,32 @@ export class MarkdownBlocks {
 
 /** Nobody nests this deep by hand, and it could exhaust the stack of the lexer or the page: such text stays as written. */
 function lexBlocks(lexer: Lexer, text: string): Token[] {
+  if (hasEndlessItem(text)) return [asWritten(text)]
   try {
     return lexer.lex(text).map((block) => (isDeeperThan(MAX_DEPTH, block) ? asWritten(block.raw) : block))
   } catch (error) {
     if (error instanceof RangeError) return [asWritten(text)]
     throw error
   }
+}
+
+const ITEM = /^[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?:[ \t]|$))/
+/** Deeper than `MAX_DEPTH`, in a single line. */
+const NESTED_ITEMS = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){101}/
+
+/** The lexer reads an item or a quote again for each line that continues it, and for each one inside it. */
+function hasEndlessItem(text: string): boolean {
+  let continued = -1 // outside
+  let isAfterBlank = false
+  for (const line of text.split('\n')) {
+    if (NESTED_ITEMS.test(line)) return true
+    const isBlank = !line.trim()
+    if (ITEM.test(line)) continued = Math.max(continued, 0)
+    else if (isAfterBlank && !isBlank) continued = continued >= 0 && /^[ \t]/.test(line) ? 1 : -1
+    else if (continued >= 0 && ++continued > MAX_CONTINUED_LINES) return true
+    isAfterBlank = isBlank
+  }
+  return false
 }
 
 function createLexer() {
