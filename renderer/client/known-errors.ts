@@ -156,6 +156,8 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   table_boolean_cell: '第 {{row}} 行“{{column}}”列的“{{cell}}”：此列只接受 true 或 false。',
   table_cell_length: '单元格最多容纳 {{cellLength}} 个字符。',
   table_columns: '表格最多支持 {{columns}} 列。',
+  table_long_number: '数字最多保留约 15 位。更长的请用文本列。',
+  table_long_number_cell: '第 {{row}} 行“{{column}}”列的“{{cell}}”：数字最多保留约 15 位。更长的请用文本列。',
   table_number: '此列只接受数字。',
   table_number_cell: '第 {{row}} 行“{{column}}”列的“{{cell}}”：此列只接受数字。',
   table_open_quote: '带引号的单元格缺少结束引号。',

@@ -16,6 +16,7 @@ import { t } from '../../i18n/translate.ts'
 import type { PickedFile } from '../../widgets/composer/attachments/attachment-drafts.ts'
 import { nodeBox, nodeSize, placeBelowOverlaps, snapPosition, type Size } from '../model/board-layout.ts'
 import type { TreeNode } from '../model/node-tree.ts'
+import { ownDecimalSign } from '../tables/spreadsheet/table-edits.ts'
 import '../texts.ts'
 import {
   classifyImportFile,
@@ -188,7 +189,7 @@ export async function importTableFile(
 ) {
   if (file.size > MAX_TABLE_TEXT_LENGTH) throw new Error(t('tableNode.tooLarge'))
   const empty: CanvasTable = { version: 1, id: 'import', title: importTitle(file), columns: [], rows: [] }
-  const table = importCanvasCsv(empty, await readTextFile(file), delimiter)
+  const table = importCanvasCsv(empty, await readTextFile(file), delimiter, { usual: [ownDecimalSign()] })
   const id = await tables.add()
   if (!id || !tables.has(id)) throw new Error(t('assetCanvas.tableCreateFailed'))
   tables.update({ ...table, id })

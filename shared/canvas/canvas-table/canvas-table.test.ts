@@ -46,6 +46,8 @@ test('text that is no number or boolean is refused', () => {
   for (const text of ['0x10', '1,000', 'Infinity', '1e999']) {
     expect(() => parseCanvasCell(text, 'number')).toThrow('Enter a finite number for a number cell.')
   }
+  expect(parseCanvasCell('12345678901234567000', 'number')).toBe(12345678901234567000)
+  expect(() => parseCanvasCell('76561198000000001', 'number')).toThrow('Use a text column for longer ones.')
   expect(() => parseCanvasCell('yes', 'boolean')).toThrow('Enter true or false for a boolean cell.')
 })
 
@@ -158,11 +160,14 @@ test.each([
 )
 
 test.each([
-  { csv: 'HP;A\n1.250;', usual: ['.'], hp: 1250 },
+  { csv: 'HP;A\n1.250;', usual: [','], hp: 1250 },
+  { csv: 'HP;Speed\n1.125;12.5', usual: ['.'], hp: 1.125 },
+  { csv: 'HP\n1,5', usual: [','], hp: 1.5 },
+  { csv: 'HP\n1,5', usual: ['.'], hp: 1 },
+  { csv: 'Price, net;HP\n1,5;2,5', usual: ['.'], hp: 2.5 },
   { csv: 'HP,Speed\n1.250,"2,5"', usual: ['.'], hp: 1250 },
   { csv: 'HP,Speed\n1.250,2.5', usual: [','], hp: 1.25 },
   { csv: 'HP,A\n1.250,2.5', usual: ['.'], hp: 1.25 },
-  { csv: 'HP,A\n1.250,', usual: [','], hp: 1250 },
   { csv: 'HP,A\n0.125,', usual: [','], hp: 0.125 },
 ] as const)('$csv is $hp where $usual is usual', ({ csv, usual, hp }) => {
   expect(importCanvasCsv(monsters, csv, undefined, { usual }).rows[0]!.cells.hp).toBe(hp)
@@ -170,7 +175,12 @@ test.each([
 
 test('what nothing decides is asked with its first cell, and a column has one decimal sign', () => {
   const unclear = 'Name,HP\nBat,3\nOgre,1.250'
-  expect(() => importCanvasCsv(monsters, unclear)).toThrow('Row 3, “HP”: “1.250” can be 1250 or 1.25.')
+  const german = { usual: [','] } as const
+  expect(() => importCanvasCsv(monsters, unclear, undefined, german)).toThrow(
+    'Row 3, “HP”: “1.250” can be 1250 or 1.25.',
+  )
+  const swiss = 'HP;Speed\n1’250;1.125'
+  expect(() => importCanvasCsv(monsters, swiss, undefined, { usual: ['.'] })).toThrow('1125 or 1.125')
   const disputed = 'HP,Text\n1.125,"2,5"'
   expect(() => importCanvasCsv(monsters, disputed, undefined, { usual: ['.'] })).toThrow(UnclearNumberError)
   const answered = importCanvasCsv(monsters, disputed, undefined, { usual: ['.'], answer: '.' })

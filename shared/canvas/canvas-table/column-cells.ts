@@ -39,15 +39,15 @@ export class UnclearNumberError extends Error {
 
 /**
  * The cells of each column by its type. The numbers of a column share one decimal sign: that of its first number with a
- * single reading, else that of the other number columns and of the file's form (`known`), else the usual one unless a
- * column of text shows another. Throws when a cell doesn't fit its column, or when nothing decides.
+ * single reading, else that of the other number columns, else the usual one unless a column of text shows another.
+ * Throws when a cell doesn't fit its column, or when nothing decides.
  */
 export function readColumns(
   columns: readonly ColumnText[],
-  { firstRow, known, answer, usual = [] }: DecimalHints & { firstRow: number; known?: DecimalSign },
+  { firstRow, answer, usual = [] }: DecimalHints & { firstRow: number },
 ): CanvasCell[][] {
   const shown = columns.map(({ fields }) => shownSign(fields))
-  const sure = new Set(known && [known])
+  const sure = new Set<DecimalSign>()
   const likely = new Set(usual)
   for (const [at, { column, fields }] of columns.entries()) {
     const sign = shown[at]

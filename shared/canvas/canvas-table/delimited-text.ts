@@ -7,14 +7,14 @@ import {
   MAX_TABLE_TEXT_LENGTH,
 } from '../canvas-limits.ts'
 import type { CanvasTable } from '../schemas/canvas-table-schema.ts'
-import { readColumns, type DecimalHints } from './column-cells.ts'
+import { readColumns, type DecimalHints, type DecimalSign } from './column-cells.ts'
 import { canvasCell, createEmptyRow, createTextColumn } from './index.ts'
 import { tableProblem } from './table-problem.ts'
 
 /** In a cell on the clipboard. */
 const NEEDS_QUOTES = /[\t\r\n]/
 
-/** Spreadsheets write ";" where "," is the decimal sign. */
+/** Most spreadsheets write ";" where "," is the decimal sign. */
 export type Delimiter = ',' | ';' | '\t'
 
 interface Field {
@@ -84,9 +84,9 @@ export function importCanvasCsv(
   table: CanvasTable,
   text: string,
   named?: '\t',
-  hints: DecimalHints = {},
+  { usual = [], answer }: DecimalHints = {},
 ): CanvasTable {
-  const { delimiter, content } = named ? { delimiter: named, content: text } : csvContent(text)
+  const { delimiter, content } = named ? { delimiter: named, content: text } : csvContent(text, usual)
   const lines = parseDelimitedTable(content, delimiter)
   const [header = [], ...data] = lines
   const before = [...table.columns]
@@ -99,8 +99,10 @@ export function importCanvasCsv(
     const column = same < 0 ? createTextColumn(title) : before.splice(same, 1)[0]!
     return { column, fields: data.map((line) => line[at] ?? '') }
   })
-  const known = delimiter === ';' ? ',' : undefined
-  const cells = readColumns(columns, { ...hints, firstRow: 2, known }) // the header is row 1, as in the spreadsheet
+  // Only a hint: Swiss spreadsheets and many programs write ";" beside a decimal point.
+  const suggested = delimiter === ';' ? ',' : '.'
+  // The header is row 1, as in the spreadsheet.
+  const cells = readColumns(columns, { firstRow: 2, answer, usual: [suggested, ...usual] })
   const ids = rowIds(table)
   const rows = data.map((_, at) => ({
     id: ids.get(String(cells[0]![at] ?? ''))?.shift() ?? crypto.randomUUID(),
@@ -110,12 +112,18 @@ export function importCanvasCsv(
 }
 
 /** Without the line "sep=;", with which a spreadsheet may say what separates the fields. Else the header tells. */
-function csvContent(text: string): { delimiter: Delimiter; content: string } {
+function csvContent(text: string, usual: readonly DecimalSign[]): { delimiter: Delimiter; content: string } {
   const [line, named] = /^\uFEFF?sep=([,;\t])\r?\n/.exec(text) ?? []
   if (line) return { delimiter: named as Delimiter, content: text.slice(line.length) }
-  const header = text.split(/[\r\n]/, 1)[0]!.replace(/"[^"]*"/g, '')
-  const count = (delimiter: Delimiter) => header.split(delimiter).length
-  return { delimiter: count(';') > count(',') ? ';' : ',', content: text }
+  const [header = '', ...lines] = text.split(/[\r\n]+/)
+  const count = (delimiter: Delimiter) => header.replace(/"[^"]*"/g, '').split(delimiter).length - 1
+  const [semicolons, commas] = [count(';'), count(',')]
+  // As many commas are the titles' own, as in "Price, net;HP".
+  if (semicolons + commas > 0) return { delimiter: semicolons >= commas ? ';' : ',', content: text }
+
+  // A single column has no separator: its commas may all be decimal signs.
+  const isOneColumn = usual.includes(',') && lines.every((line) => /^[-+\d.\s]*(?:,\d+)?$/.test(line))
+  return { delimiter: isOneColumn && text.includes(',') ? ';' : ',', content: text }
 }
 
 /** The ids of the rows by their first cell. */

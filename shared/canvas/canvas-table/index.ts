@@ -7,12 +7,14 @@ import type {
   CanvasTableColumn,
   CanvasTableRow,
 } from '../schemas/canvas-table-schema.ts'
-import { tableProblem } from './table-problem.ts'
+import { misfit, tableProblem } from './table-problem.ts'
 
 export type { CanvasTable }
 
 const CELL_TYPES = { text: 'string', number: 'number', boolean: 'boolean' }
 const DECIMAL = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i
+/** Such as an account's ID. As a number it may lose its last digits. */
+const LONG_INTEGER = /^[+-]?\d{16,}$/
 /** Spreadsheet programs write the words of the person's language. */
 const TRUE = new Set(['true', '1', 'wahr', 'vrai', 'verdadero', 'vero', 'verdadeiro', 'waar', 'истина', '真'])
 const FALSE = new Set(['false', '0', 'falsch', 'faux', 'falso', 'onwaar', 'ложь', '假'])
@@ -59,7 +61,7 @@ export function createEmptyRow(): CanvasTableRow {
 export function parseCanvasCell(text: string, type: CanvasTableColumn['type']): CanvasCell {
   if (codePointLength(text) > MAX_TABLE_CELL_LENGTH) throw tableProblem('table_cell_length')
   const cell = readCell(text, type)
-  if (cell === undefined) throw tableProblem(type === 'number' ? 'table_number' : 'table_boolean')
+  if (cell === undefined) throw tableProblem(`table_${misfit(type, text)}`)
   return cell
 }
 
@@ -70,5 +72,6 @@ export function readCell(text: string, type: CanvasTableColumn['type']): CanvasC
   if (!typed) return null
   if (type === 'boolean') return TRUE.has(typed) || (FALSE.has(typed) ? false : undefined)
   const number = DECIMAL.test(typed) ? Number(typed) : NaN
-  return Number.isFinite(number) ? number : undefined
+  if (!Number.isFinite(number)) return undefined
+  return LONG_INTEGER.test(typed) && String(number) !== typed ? undefined : number
 }

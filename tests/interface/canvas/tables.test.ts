@@ -122,8 +122,8 @@ test('a number that can be read in two ways is asked about before anything chang
 
   await importCsv(Buffer.from('Name;HP;Boss\r\nBat;many;FALSCH'))
   await sheet.getByText('Row 2, “HP”, “many”: Enter a finite number for a number cell.').waitFor()
-  await importCsv(Buffer.from('Name;HP;Boss\r\nBat;1.500;FALSCH'))
-  await expect.poll(saved).toBe('Bat,1500,false')
+  await importCsv(Buffer.from('Name;HP;Boss\r\nBat;1.500;FALSCH\r\nOgre;2,5;WAHR'))
+  await expect.poll(saved).toBe('Bat,1500,false|Ogre,2.5,true')
 })
 
 test('the pointer selects rows, resizes a column in one step, and deletes', async () => {

@@ -39,8 +39,7 @@ export function SpreadsheetToolbar({ edits, onAddRow, onAddColumn }: Spreadsheet
   const importCsv = async (file: File) => {
     if (file.size > MAX_TABLE_TEXT_LENGTH) return edits.fail(t('tableNode.tooLarge'))
     const text = await readTextFile(file)
-    // Programs write a decimal point, whatever the person's language.
-    const usual = ['.', ownDecimalSign()] as const
+    const usual = [ownDecimalSign()]
     edits.apply((current, answer) => importCanvasCsv(current, text, undefined, { answer, usual }))
   }
   const ghost = { size: 'sm', variant: 'ghost' } as const
