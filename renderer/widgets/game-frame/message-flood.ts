@@ -28,7 +28,7 @@ export function watchFlood(
   let start = 0
   let count = 0
   const listen = (message: MessageEvent) => {
-    if (!isFromPage(message)) return
+    if (!isFromPage(message) && !isSenderGone(message)) return
     const now = performance.now()
     if (now - start > 1000) {
       start = now
@@ -38,4 +38,9 @@ export function watchFlood(
   }
   target.addEventListener('message', listen)
   return () => target.removeEventListener('message', listen)
+}
+
+/** A page can post from a frame of its own and remove it at once: nothing tells then whose message it is. */
+function isSenderGone({ source }: MessageEvent) {
+  return !source || ('closed' in source && source.closed)
 }
