@@ -6,6 +6,7 @@ const SECTION_LENGTH = 32
 const MAX_DEPTH = 100
 const SPARE_CELLS = 200
 const MAX_SEARCHED = 50_000
+const MAX_SEARCHED_FOR_ROWS = 20_000_000
 const MAX_CODE_LENGTH = 2000
 const MAX_CONTINUED_LINES = 2000
 
@@ -174,6 +175,7 @@ function searchNear({ source, flags }: RegExp) {
 class BoundedTokenizer extends Tokenizer {
   /** How many characters were searched for the ends of marks, by the text that they stand in. */
   #searched = new Map<string, number>()
+  #searchedForRows = 0
 
   override emStrong(source: string, paragraph: string, before = '') {
     const isInName = source.startsWith('_') && /[\p{L}\p{N}]/u.test(before) // as in "max_speed", which begins nothing
@@ -199,7 +201,12 @@ class BoundedTokenizer extends Tokenizer {
   override table(source: string) {
     const [raw = '', header = '', , rows = ''] = this.rules.block.table.exec(source) ?? []
     const cells = header.split('|').length * rows.split('\n').length
-    return cells > raw.length + SPARE_CELLS ? (asWritten(raw) as Token as Tokens.Table) : super.table(source)
+    if (cells > raw.length + SPARE_CELLS) return asWritten(raw) as Token as Tokens.Table
+    const table = super.table(source)
+    // An underlined heading looks like one, and all lines up to the next empty one like its rows.
+    if (!table) this.#searchedForRows += raw.length
+    if (this.#searchedForRows > MAX_SEARCHED_FOR_ROWS) throw new RangeError('Too much looks like a table')
+    return table
   }
 }
 
