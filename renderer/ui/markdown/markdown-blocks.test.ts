@@ -58,6 +58,7 @@ test.each([
   ['lists in one line', '+\t'.repeat(100_000)],
   ['lines of one item', `- a\n${'a\n'.repeat(100_000)}`],
   ['headings without a gap', 'a\n--\n'.repeat(50_000)],
+  ['spaces', `[${' '.repeat(200_000)}\n`],
   ['emphasis', '*a _b '.repeat(200) + 'c_ d* '.repeat(200)],
 ])('%s that nobody writes by hand stay as written', (_, text) => {
   expect(new MarkdownBlocks().parse(`${text}x`)).toMatchObject([[{ type: 'html', text: `${text}x` }]])

@@ -125,7 +125,7 @@ export class MarkdownBlocks {
 
 /** Nobody nests this deep by hand, and it could exhaust the stack of the lexer or the page: such text stays as written. */
 function lexBlocks(lexer: Lexer, text: string): Token[] {
-  if (hasEndlessItem(text)) return [asWritten(text)]
+  if (text.includes(ENDLESS_GAP) || hasEndlessItem(text)) return [asWritten(text)]
   try {
     return lexer.lex(text).map((block) => (isDeeperThan(MAX_DEPTH, block) ? asWritten(block.raw) : block))
   } catch (error) {
@@ -134,6 +134,8 @@ function lexBlocks(lexer: Lexer, text: string): Token[] {
   }
 }
 
+/** The lexer looks at each of its spaces for a line break after the last. */
+const ENDLESS_GAP = ' '.repeat(2000)
 const ITEM = /^[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?:[ \t]|$))/
 /** Deeper than `MAX_DEPTH`, in a single line. */
 const NESTED_ITEMS = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){101}/
@@ -145,7 +147,7 @@ function hasEndlessItem(text: string): boolean {
   for (const line of text.split('\n')) {
     if (NESTED_ITEMS.test(line)) return true
     const isBlank = !line.trim()
-    if (ITEM.test(line)) continued = Math.max(continued, 0)
+    if (ITEM.test(line)) continued = isAfterBlank ? 0 : Math.max(continued, 0)
     else if (isAfterBlank && !isBlank) continued = continued >= 0 && /^[ \t]/.test(line) ? 1 : -1
     else if (continued >= 0 && ++continued > MAX_CONTINUED_LINES) return true
     isAfterBlank = isBlank
