@@ -42,7 +42,7 @@ export async function changedDuring(
   worked: Period[],
   { workspace, changes, since, gone }: Changes,
 ): Promise<string[]> {
-  const began = Math.min(...worked.map(({ from }) => from))
+  const began = Math.min(...worked.map(({ from }) => from)) - FILE_TIME_ERROR
   const arrived = new Map(changes.flatMap(({ path, from, to }) => (!from && to ? [[to.oid, path]] : [])))
   const isAgents = async ({ path, from, to }: FileChange) => {
     const place = to ? path : arrived.get(from!.oid)
