@@ -28,10 +28,14 @@ export async function catalogEntry<Model>(
   try {
     const models = await list()
     if (models.length > 0) return readySource(provider, models)
-    return { models, status: { ...provider, state: 'empty', message: emptyMessage } }
+    return { models, status: emptyStatus(provider, emptyMessage) }
   } catch (error) {
     return failedSource(provider, error)
   }
+}
+
+export function emptyStatus<Status extends Provider>(provider: Status, message: string) {
+  return { ...provider, state: 'empty' as const, message, known: { code: 'models_none' } }
 }
 
 export function readySource<Model>(provider: Provider, models: Model[]): CatalogSource<Model> {

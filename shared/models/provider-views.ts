@@ -1,4 +1,5 @@
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
+import type { KnownError } from '#shared/core/known-errors.ts'
 import type { CloudConnectionState } from '#shared/media/model3d/cloud-models.ts'
 import type { NativeModel3D } from '#shared/media/model3d/model3d-presets.ts'
 import type { ProviderPreset } from './custom-provider.ts'
@@ -41,6 +42,8 @@ export interface ProviderSummary {
   imageConfigured?: boolean
   authStatus?: string
   error?: string
+  /** An error that the interface words itself. */
+  known?: KnownError
   managed?: 'free_cloud'
   cloud?: CloudConnectionState
 }

@@ -1,5 +1,7 @@
 import type { AgentAuth } from '#shared/agent/agent-runtimes-api.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import type { KnownError, KnownErrorCode } from '#shared/core/known-errors.ts'
+import { definedOnly } from '#shared/core/record.ts'
 import type { ImageCatalog, ImageModel } from '#shared/media/image-models.ts'
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import type { ImageRequest } from '../../media/image/image-generation.ts'
@@ -11,6 +13,7 @@ import { dataUrl, textInput } from './protocol.ts'
 
 const GENERATION_TIMEOUT = 300_000
 const STATUS_TTL = 60_000
+const NOT_FOUND = 'Codex CLI was not found. Install it or choose its executable in Agents.'
 const SIGN_IN = "Sign in to Codex CLI, then check again. Brivalto uses the CLI's saved login."
 const PROVIDER = { provider: CODEX_PROVIDER, providerName: 'Codex CLI' }
 
@@ -41,6 +44,7 @@ type Connect = (recheck: boolean) => Promise<CodexConnection | undefined>
 interface Status {
   authStatus: AgentAuth['status']
   message?: string
+  known?: KnownError
 }
 
 /** Pictures through the installed Codex and its saved sign-in, whether or not it is on as a conversation agent. */
@@ -74,12 +78,12 @@ export class CodexImageProvider {
 
   async catalog(signal?: AbortSignal): Promise<ImageCatalog> {
     signal?.throwIfAborted()
-    const { authStatus, message } = await this.#status(false)
+    const { authStatus, message, known } = await this.#status(false)
     signal?.throwIfAborted()
     const isReady = authStatus === 'signed-in'
     return {
       models: isReady ? [CODEX_IMAGE_MODEL] : [],
-      providers: [{ ...PROVIDER, state: isReady ? 'ready' : 'empty', ...(message && { message }) }],
+      providers: [definedOnly({ ...PROVIDER, state: isReady ? 'ready' : 'empty', message, known })],
     }
   }
 
@@ -121,22 +125,22 @@ export class CodexImageProvider {
   async #check(recheck: boolean): Promise<Status> {
     try {
       const connection = await this.#connect(recheck)
-      if (!connection)
-        return {
-          authStatus: 'unknown',
-          message: 'Codex CLI was not found. Install it or choose its executable in Agents.',
-        }
+      if (!connection) return { authStatus: 'unknown', message: NOT_FOUND, known: knownAs('codex_missing') }
       const authStatus = connection.auth?.status ?? 'unknown'
-      return authStatus === 'signed-in'
-        ? { authStatus }
-        : { authStatus, message: connection.error || SIGN_IN }
+      if (authStatus === 'signed-in') return { authStatus }
+      if (connection.error) return { authStatus, message: connection.error }
+      return { authStatus, message: SIGN_IN, known: knownAs('codex_signed_out') }
     } catch (error) {
       return { authStatus: 'unknown', message: errorMessage(error) }
     }
   }
 }
 
-function providerSummary({ authStatus, message }: Status, enabled: boolean): ProviderSummary {
+function knownAs(code: KnownErrorCode): KnownError {
+  return { code }
+}
+
+function providerSummary({ authStatus, message, known }: Status, enabled: boolean): ProviderSummary {
   const configured = authStatus === 'signed-in'
   return {
     id: PROVIDER.provider,
@@ -151,6 +155,7 @@ function providerSummary({ authStatus, message }: Status, enabled: boolean): Pro
     status: configured ? 'connected' : 'not_configured',
     capabilities: ['image'],
     ...(message && { error: message }),
+    ...(known && { known }),
   }
 }
 

@@ -27,7 +27,7 @@ import {
   customMediaSource,
   type CustomMediaSource,
 } from '../../models/custom-providers/custom-media-source.ts'
-import { pluginSource, type PluginProviderListing } from '../media-catalog.ts'
+import { emptyStatus, pluginSource, type PluginProviderListing } from '../media-catalog.ts'
 import { Model3DGenerationError } from '../media-error.ts'
 import type { CloudModelsClient } from './cloud-models/index.ts'
 import type {
@@ -275,7 +275,7 @@ export class ProviderModels3D {
       .map((status) => {
         const isAllHidden =
           status.state === 'ready' && !models.some(({ provider }) => provider === status.provider)
-        return isAllHidden ? { ...status, state: 'empty' as const, message: ALL_HIDDEN } : status
+        return isAllHidden ? emptyStatus(status, ALL_HIDDEN) : status
       })
     return { models, providers }
   }
@@ -330,7 +330,7 @@ export class ProviderModels3D {
 function source({ id, name }: { id: string; name: string }, models: Model3DCatalogEntry[]) {
   const provider = { provider: id, providerName: name }
   const status: MediaProviderStatus =
-    models.length > 0 ? { ...provider, state: 'ready' } : { ...provider, state: 'empty', message: ALL_HIDDEN }
+    models.length > 0 ? { ...provider, state: 'ready' } : emptyStatus(provider, ALL_HIDDEN)
   return { models, status }
 }
 

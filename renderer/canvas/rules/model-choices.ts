@@ -59,9 +59,11 @@ export function providerNotes(providers: readonly MediaProviderStatus[]): ChipNo
 }
 
 export function audioProviderNotes(providers: readonly AudioProviderStatus[]): ChipNote[] {
-  const notes = providers.flatMap(({ state, message, name }) =>
-    state !== 'ready' && message ? [{ group: name, message }] : [],
-  )
+  const notes = providers.flatMap(({ state, message, name }) => {
+    if (state === 'ready' || !message) return []
+    const known = state === 'not_configured' ? { code: 'vendor_not_connected', values: { name } } : undefined
+    return [{ group: name, message: knownErrorText(known, message) }]
+  })
   return [...new Map(notes.map((note) => [JSON.stringify(note), note])).values()]
 }
 

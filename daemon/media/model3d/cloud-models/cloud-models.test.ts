@@ -53,6 +53,7 @@ test('signed out, the provider is listed without models and nothing is asked', a
         cloud: { availability: 'sign_in_required' },
         state: 'empty',
         message,
+        known: { code: 'authentication_required' },
       },
     ],
   })

@@ -161,7 +161,9 @@ export class CloudModelsClient {
         .map(({ id, name }) => {
           const cloud = this.connection(id)
           const state = cloud.availability === 'ready' ? 'ready' : 'empty'
-          return { provider: id, providerName: freeName(name), cloud, state, message: cloudMessage(cloud) }
+          const status = { provider: id, providerName: freeName(name), cloud, message: cloudMessage(cloud) }
+          const isSignedOut = cloud.availability === 'sign_in_required'
+          return { ...status, state, ...(isSignedOut && { known: { code: 'authentication_required' } }) }
         }),
       models: this.#availableModels().flatMap((model) => {
         const { provider, capability, polycount, maxReferenceImages } = model

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { knownErrorText } from '../../../client/known-errors.ts'
 import { notifyModelsChanged } from '../../../client/models-changed.ts'
 import { agentRuntimeLogin, recheckCodexImages } from '../../../client/requests/agent-runtimes.ts'
 import { useAction } from '../../../client/use-action.ts'
@@ -44,7 +45,7 @@ export function CodexImagesProviderPage({
       <SettingsGroup title={t(provider.configured ? 'codexImages.ready' : 'codexImages.unavailable')}>
         <div className="settings-fields">
           <p className="settings-muted">{t('codexImages.managedOptions')}</p>
-          {provider.error && <p>{provider.error}</p>}
+          {provider.error && <p>{knownErrorText(provider.known, provider.error)}</p>}
           <div className="provider-inline">
             <Button
               size="sm"
