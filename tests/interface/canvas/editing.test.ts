@@ -104,9 +104,26 @@ test('nodes from the toolbar land beside each other, with their panel clear of i
   const bottom = async () => panel.evaluate((element) => element.getBoundingClientRect().bottom)
   await expect.poll(bottom).toBeLessThan((await toolbar.boundingBox())!.y)
 
-  await toolbar.click()
-  await page.getByRole('menuitem', { name: 'Text', exact: true }).click()
-  await page.locator('.canvas-text-output:focus').waitFor()
+})
+
+test('what is typed after adding a node goes into it, and undo takes back one that has nothing in it', async () => {
+  const { page, savedNodes } = await openCanvasWindow(app, { nodes: [] })
+  const add = async (name: string, field: string) => {
+    await page.getByRole('button', { name: 'Add node' }).click()
+    await page.getByRole('menuitem', { name, exact: true }).click()
+    await page.locator(`${field}:focus`).waitFor()
+  }
+  await add('Document', '.canvas-markdown-source')
+  await page.keyboard.press('Control+z')
+  await page.locator('.react-flow__node').waitFor({ state: 'detached' })
+
+  await add('Text', '.canvas-text-output')
+  await page.keyboard.type('the owl')
+  await add('Image', '.canvas-prompt')
+  await page.keyboard.type('the fox')
+  await expect
+    .poll(savedNodes)
+    .toMatchObject([{ data: { text: 'the owl' } }, { data: { prompt: 'the fox' } }])
 })
 
 test('each uploaded file is whole in sight', async () => {

@@ -23,7 +23,7 @@ export async function addBuiltInNode(session: BoardSession, type: CanvasNodeType
   const node = await makeNode(session, type, snapPosition(position))
   if (!node) return
   addNodes(session, [node])
-  if (node.type === 'text') session.set({ typing: node.id })
+  session.set({ typing: node.id })
 }
 
 export function addPluginNode(session: BoardSession, definitionId: string, position: CanvasPosition) {
