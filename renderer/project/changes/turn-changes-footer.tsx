@@ -28,7 +28,9 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
   const { open, submitting, list, result, conflict, error } = view
   const busy = useWindowState(areChangesDisabled) || submitting
   const bodyId = useId()
-  const rows = changedFiles(changes, view)
+  const { rows = [], unlisted = [] } = Object.groupBy(changedFiles(changes, view), (file) =>
+    isMadeByCanvas(file) ? 'unlisted' : 'rows',
+  )
   const undone = result?.undone ?? changes.undone ?? false
   const undoAction = findUndoAction(changes, view, undone)
 
@@ -93,7 +95,9 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
         aria-controls={open ? bodyId : undefined}
         onClick={toggle}
       >
-        <span className="turn-changes-label">{t('checkpoints.filesChanged', { count: changes.files })}</span>
+        <span className="turn-changes-label">
+          {t('checkpoints.filesChanged', { count: changes.files - unlisted.length })}
+        </span>
         {rows.some(({ lines }) => lines) && <LineChangeCounts lines={totalLines(rows)} />}
         <ChevronRightIcon size="xs" className="turn-changes-chevron" />
       </button>
@@ -143,7 +147,7 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
       )}
       {result && (
         <p className="changes-note" role="status">
-          {resultText(result)}
+          {resultText(result, unlisted)}
         </p>
       )}
       {conflict && (
@@ -177,15 +181,20 @@ function totalLines(rows: readonly TurnChange[]): LineCounts {
   return { added: sum('added'), removed: sum('removed') }
 }
 
-/** The canvas writes these again whenever they are missing, so they are there after an undo, too. */
-const WRITTEN_AGAIN = /^canvas\/(schemas\/|(AGENTS|README)\.md$)/
+/**
+ * The canvas writes its schemas and guides by itself: with the first node, and whenever they are missing, so they are
+ * there after an undo, too.
+ */
+function isMadeByCanvas({ path, kind }: TurnChange) {
+  return kind === 'added' && /^canvas\/(schemas\/|(AGENTS|README)\.md$)/.test(path)
+}
 
 function findUndoAction(changes: TurnChanges, { list, result }: CheckpointView, undone: boolean) {
   if (changes.cleared) return undefined
   const files = list?.status === 'ready' ? list.value : undefined
   if (!undone || files?.every(({ state }) => state === 'applied')) return 'undo'
   const kept = result?.kept ?? changes.kept ?? 0
-  const isLeft = ({ path, state }: CheckpointChange) => state === 'applied' && !WRITTEN_AGAIN.test(path)
+  const isLeft = (file: CheckpointChange) => file.state === 'applied' && !isMadeByCanvas(file)
   return kept > 0 || files?.some(isLeft) ? 'undoRest' : undefined
 }
 
@@ -207,13 +216,15 @@ function withOutcome(
       const { changed, conflicts, undone, kept } = outcome
       // Of a board that was kept in part, the rest was put back.
       const left = conflicts.filter((path) => !changed.includes(path)).length
-      const result = { changed: changed.length, kept, left, direction, undone }
+      const result = { changed, kept, left, direction, undone }
       return { ...view, conflict: undefined, list: undefined, result }
     }
   }
 }
 
-function resultText({ changed, left, direction }: NonNullable<CheckpointView['result']>) {
+function resultText(result: NonNullable<CheckpointView['result']>, unlisted: readonly TurnChange[]) {
+  const { left, direction } = result
+  const changed = result.changed.filter((path) => unlisted.every((file) => file.path !== path)).length
   const done =
     direction === 'reapply'
       ? t('checkpoints.reapplied', { count: changed })

@@ -36,7 +36,7 @@ export interface CheckpointView {
   list?: Loading<CheckpointChange[]>
   /** The first list, for a turn whose message names no files. */
   summary?: TurnChange[]
-  result?: { changed: number; kept: number; left: number; direction: Direction; undone: boolean }
+  result?: { changed: string[]; kept: number; left: number; direction: Direction; undone: boolean }
   conflict?: Conflict
   error?: string
 }

@@ -171,7 +171,7 @@ test('the turn that made the canvas is undone whole beside the person’s work, 
   await page.getByRole('button', { name: 'Undo', exact: true }).click()
   await nodeOf('plan').waitFor({ state: 'detached' })
   await expect.poll(() => read('README.md').catch(() => '')).toContain('Canvas')
-  await page.getByText('files changed').click()
+  await page.getByText('3 files changed').click()
   await page.locator('.turn-changes').getByText('Undone', { exact: true }).waitFor()
   expect(await page.getByRole('button', { name: 'Undo the rest' }).count()).toBe(0)
   expect(await read(`boards/${id}.json`)).toContain('My own words')
