@@ -2,13 +2,14 @@ import type { XYPosition } from '@xyflow/react'
 import { useEffect, useState } from 'react'
 import { errorText } from '../../client/api-error.ts'
 import { t } from '../../i18n/translate.ts'
+import { isFreeFocus } from '../../ui/behavior/lost-focus.ts'
 import { handleClipboardFilePaste } from '../../widgets/composer/attachments/copied-files.ts'
 import {
   copiedCells,
   hasDraggedFiles,
   readDroppedEntries,
 } from '../../widgets/composer/attachments/dropped-files.ts'
-import { isActiveCanvas, isCoveredByModal } from '../flow/active-canvas.ts'
+import { isActiveCanvas, isCoveredByModal, wasAnyCanvasTouched } from '../flow/active-canvas.ts'
 import { keepsKeys, undoRedoForKey } from '../flow/canvas-keys.ts'
 import { parseClipboardNodes, readClipboardNodes } from '../transfer/node-clipboard.ts'
 import { copyNodes, duplicateNodes, pasteNodes } from './commands/clipboard.ts'
@@ -70,6 +71,12 @@ function isForBoard(session: BoardSession, surface: HTMLElement, target: EventTa
   return isInside && !keepsKeys(target) && session.state.status === 'ready'
 }
 
+/** Who comes back from another board or page has the focus nowhere, and expects to undo what the board shows. */
+function isUndoWithoutFocus({ state }: BoardSession, surface: HTMLElement, event: KeyboardEvent) {
+  if (!undoRedoForKey(event) || !isFreeFocus(event.target) || wasAnyCanvasTouched()) return false
+  return state.status === 'ready' && isActiveCanvas(surface) && !isCoveredByModal(surface)
+}
+
 function listenToKeys(
   session: BoardSession,
   surface: HTMLElement,
@@ -83,7 +90,7 @@ function listenToKeys(
       event.stopPropagation()
       return endPicking(session)
     }
-    if (!isForBoard(session, surface, event.target)) return
+    if (!isForBoard(session, surface, event.target) && !isUndoWithoutFocus(session, surface, event)) return
 
     const { dataset, classList } = event.target as HTMLElement
     if ((event.key === 'Enter' || event.key === ' ') && classList.contains('react-flow__node')) {

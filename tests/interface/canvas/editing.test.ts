@@ -61,7 +61,7 @@ test('nodes are dragged, copied, grouped and deleted, and each is one undo step,
   await page.evaluate(() => (location.hash = '#/'))
   await surface.waitFor({ state: 'detached' })
   await page.goBack()
-  await header(nodeOf('a')).click()
+  await nodeOf('a').waitFor()
   await page.keyboard.press('Control+z')
   await expect.poll(async () => (await savedNodes()).map(({ id }) => id)).toEqual(['a', 'b'])
 })
@@ -103,7 +103,6 @@ test('nodes from the toolbar land beside each other, with their panel clear of i
   const panel = page.locator('.canvas-composer')
   const bottom = async () => panel.evaluate((element) => element.getBoundingClientRect().bottom)
   await expect.poll(bottom).toBeLessThan((await toolbar.boundingBox())!.y)
-
 })
 
 test('what is typed after adding a node goes into it, and undo takes back one that has nothing in it', async () => {
