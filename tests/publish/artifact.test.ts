@@ -425,7 +425,11 @@ describe('building', () => {
   test.each<['create' | 'createLocal' | 'build', string, Files]>([
     ['create', 'Project has no build script or static index.html yet', {}],
     ['create', 'package.json is not valid JSON', { 'package.json': '{' }],
-    ['create', 'need a non-empty scripts.build command', { 'package.json': { scripts: { build: ' ' } } }],
+    [
+      'create',
+      'need a non-empty scripts.build command',
+      { 'index.html': PAGE, 'package.json': { scripts: { dev: 'vite' } } },
+    ],
     ['build', 'did not produce a static index.html', builtBy('')],
     ['build', 'npm exited with 3', builtBy('process.exit(3)')],
     ['build', 'No level one', builtBy('console.error("No level one"); process.exit(1)')],
@@ -499,9 +503,10 @@ test('the contents are those of a static game or of the last build', async () =>
   expect(await publishContents(await game({ 'index.html': 'x', ...rooms }))).toMatchObject({
     hasLocalRooms: true,
   })
-  expect(await publishContents(await game({ 'index.html': 'x' }))).toMatchObject({
+  const tests = { 'package.json': '{"scripts":{"dev":"npx serve","test":"node --test"}}' }
+  expect(await publishContents(await game({ 'index.html': 'x', ...tests }))).toMatchObject({
     source: 'files',
-    folders: [{ path: 'index.html', bytes: 1 }],
+    folders: [{ path: 'package.json' }, { path: 'index.html', bytes: 1 }],
   })
   const linked = await game(builtBy(''))
   await symlink(await folderWith({ 'index.html': 'private' }), join(linked.workspacePath, 'dist'))

@@ -6,6 +6,7 @@ import {
   assertBuildable,
   builtOutput,
   hasPage,
+  isPlayedAsItIs,
   readPackageJson,
   sourceFolder,
   type GameProject,
@@ -20,7 +21,8 @@ export async function publishContents(project: GameProject): Promise<PublishCont
   assertBuildable(project)
   try {
     const root = await sourceFolder(project)
-    if (!(await readPackageJson(root))) return (await hasPage(root)) ? await summarize(root, root) : PENDING
+    if (isPlayedAsItIs(await readPackageJson(root)))
+      return (await hasPage(root)) ? await summarize(root, root) : PENDING
     const output = await builtOutput(root)
     return output ? await summarize(root, output) : PENDING
   } catch (error) {

@@ -36,6 +36,7 @@ export type GameProject = Pick<
 >
 
 const OUTPUT_FOLDERS = ['dist', 'build', 'out']
+const FILE_SERVER = /^(?:npx (?:-y )?)?(?:serve|http-server|live-server|sirv)\b|^python3? -m http\.server\b/
 /** For an install, and for a build. */
 const RUN_LIMIT_MINUTES = 10
 
@@ -54,10 +55,9 @@ export class GameBuilds {
   /** Returns the output folder: `source` itself for a static game. */
   async build(project: GameProject, source: string, signal?: AbortSignal): Promise<string> {
     const manifest = await readPackageJson(source)
-    if (!manifest) {
-      if (await hasPage(source)) return source
+    if (isPlayedAsItIs(manifest) && (await hasPage(source))) return source
+    if (!manifest)
       throw withCode('no_web_build', new PublishError('Project has no build script or static index.html yet'))
-    }
     const script = isRecord(manifest.scripts) && manifest.scripts.build
     if (typeof script !== 'string' || !script.trim())
       throw withCode(
@@ -204,6 +204,14 @@ async function builtPackage(source: string, startedAt: number): Promise<string |
   }
   // Of several, such as a game and its manual, only the person knows which is meant.
   return found.size === 1 ? [...found][0] : undefined
+}
+
+/** A package.json may be there for a game's tests alone, or for a server of its files. */
+export function isPlayedAsItIs(manifest: Record<string, unknown> | undefined): boolean {
+  const { scripts, dependencies } = manifest ?? {}
+  const { build = '', dev = '' } = isRecord(scripts) ? scripts : {}
+  const isServer = dev !== '' && !(typeof dev === 'string' && FILE_SERVER.test(dev))
+  return build === '' && !isServer && Object.keys(dependencies ?? {}).length === 0
 }
 
 /** A linked `index.html` doesn't count, since links aren't packed. */
