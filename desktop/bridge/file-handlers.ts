@@ -89,12 +89,11 @@ function dialogHandlers(bridge: BridgeHost, shell: Shell) {
   if (chooseFolder) {
     const invalidSource = 'Invalid directory selection source'
     bridge.handle('brivalto:select-plugin-directory', invalidSource, () => chooseFolder({}, window()))
-    bridge.handle('brivalto:select-project-directory', invalidSource, () =>
-      chooseFolder(
-        { title: 'Select project workspace', buttonLabel: 'Use this folder', canCreate: true },
-        window(),
-      ),
-    )
+    bridge.handle('brivalto:select-project-directory', invalidSource, () => {
+      const { selectWorkspace, takeFolder } = shell.menuLabels
+      const title = selectWorkspace ?? 'Select project workspace'
+      return chooseFolder({ title, buttonLabel: takeFolder ?? 'Use this folder', canCreate: true }, window())
+    })
   }
   if (!chooseSaveFile) return
   bridge.handle('brivalto:save-service-download', INVALID_DOWNLOAD, (route, version, fileName) => {

@@ -1,7 +1,7 @@
 import { addTexts } from '../../i18n/dictionaries.ts'
 
 addTexts({
-  // Sent to the shell as a whole group: the menu items by role name, then the tray, the quit dialogs and the titles of game windows.
+  // Sent to the shell as a whole group: the menu items by role name, then the tray, the dialogs and the titles of game windows.
   windowMenu: {
     file: ['File', '文件'],
     edit: ['Edit', '编辑'],
@@ -53,6 +53,8 @@ addTexts({
       'Reason: {{reason}} (exit code {{exitCode}}). Reload to try again, or close the window.',
       '原因：{{reason}}（退出码 {{exitCode}}）。请重新加载后再试，或关闭窗口。',
     ],
+    selectWorkspace: ['Select project workspace', '选择项目文件夹'],
+    takeFolder: ['Use this folder', '使用此文件夹'],
     play: ['Play', '试玩'],
     preparingToRecord: ['Getting ready to record', '正在准备录制'],
     playtest: ['Agent Playtest - View only', 'Agent 试玩 - 仅供观看'],
