@@ -1,5 +1,6 @@
 #!/usr/bin/env node
 import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -28,6 +29,7 @@ async function run(): Promise<boolean> {
   }
   const [command, folder = '.', ...more] = positionals
   if ((command !== 'check' && command !== 'pack') || more.length > 0) throw new Error(USAGE)
+  if (!existsSync(folder)) throw new Error(`There is no folder at ${resolve(folder)}.`)
 
   const findings = await checkFolder(resolve(folder), { packing: command === 'pack', components })
   for (const { level, file, message } of findings)
