@@ -2,6 +2,7 @@ import type { DecimalSign, UnclearNumberError } from '#shared/canvas/canvas-tabl
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
+import { ownDecimalSign } from './table-edits.ts'
 import '../texts.ts'
 
 interface NumberQuestionProps {
@@ -11,6 +12,8 @@ interface NumberQuestionProps {
 
 /** Asks what a number such as "1.250" means, where neither its file nor the person's language tells. */
 export function NumberQuestion({ number: { place, readings }, onAnswer }: NumberQuestionProps) {
+  // To a German, "1.25" beside "1250" would be the question once more.
+  const shown = (sign: DecimalSign) => String(readings[sign]).replace('.', ownDecimalSign())
   return (
     <Dialog
       open
@@ -23,8 +26,8 @@ export function NumberQuestion({ number: { place, readings }, onAnswer }: Number
           <Button variant="ghost" onClick={() => onAnswer()}>
             {t('common.cancel')}
           </Button>
-          <Button onClick={() => onAnswer(',')}>{readings[',']}</Button>
-          <Button onClick={() => onAnswer('.')}>{readings['.']}</Button>
+          <Button onClick={() => onAnswer(',')}>{shown(',')}</Button>
+          <Button onClick={() => onAnswer('.')}>{shown('.')}</Button>
         </>
       }
     />
