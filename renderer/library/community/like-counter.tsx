@@ -71,6 +71,7 @@ function ViewerLikeCounter({ game, onChange, variant = 'card' }: LikeCounterProp
             aria-label={t(isLiked ? 'community.unlikeGame' : 'community.likeGame', { title })}
             aria-pressed={isLiked}
             aria-disabled={like.busy} // `disabled` would drop the keyboard focus
+            aria-haspopup={state.status === 'signed-out' ? 'dialog' : undefined}
             title={likes}
             disabled={!stats || state.status === 'loading'}
             onClick={() => toggle(onChange)}

@@ -165,9 +165,6 @@ function watchPage(page: Page, { report, missingRoutes, trail }: Findings) {
     const response = await request.response()
     if (!response || response.headers()['content-type']?.includes('event-stream')) return
     const body = response.ok() ? await response.finished().then(() => '') : await response.text()
-    // What a script draws follows only once it has run, which a busy machine puts off.
-    if (response.ok() && request.resourceType() === 'script')
-      await page.evaluate(`import(${JSON.stringify(request.url())}).then(() => {})`)
     const path = new URL(request.url()).pathname.replace(/^\/api/, '').replace(/[0-9a-f-]{36}/g, ':id')
     if (response.status() === 500) report(`500: ${request.method()} ${path} ${body}`, askedAfter)
     if (response.status() === 404 && /Route \S+ not found/.test(body))
