@@ -112,6 +112,7 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   no_web_project: '这里还没有可以运行的游戏。让 Agent 做一个吧。',
   node_changed: '节点的设置刚刚更改过。请重新生成。',
   node_generating: '此节点正在生成。',
+  order_given_up: '已放弃此订单，但服务商可能仍会完成它并收费。重新生成将是新的订单。',
   order_stopped:
     '已停止等待，但服务商可能仍在继续。重新生成即可取回结果，不会再次付费。如要重新下单，请更改任一设置。',
   order_unanswered: '服务商没有回应，但可能已收到此订单。请先在服务商处确认，再重新生成。',

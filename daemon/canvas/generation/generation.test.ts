@@ -222,7 +222,7 @@ test.each(['this version', 'an older version'])(
     await next.finishedJob(id, (await next.generateNode(at('a'))).id)
     expect((await readMediaJobs(workspace)).some(({ toolId }) => toolId === 'generate-video')).toBe(false)
 
-    expect(await stop(next)).toEqual({ code: 'generation_cancelled' }) // a second one gives the order up
+    expect(await stop(next)).toEqual({ code: 'order_given_up' })
     expect(paid).toBe(1)
     const { id: jobId } = await next.generateNode(at('film'))
     expect((await next.finishedJob(id, jobId))?.status).toBe('succeeded')

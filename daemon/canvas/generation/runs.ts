@@ -26,6 +26,12 @@ const UNSTOPPABLE_TOOLS = ['image-to-3d', 'animate-3d', 'remove-image-background
 const STOPPED_WAITING = 'Stopped waiting locally. The provider task may still be running.'
 const TAKEN_UP =
   'Generate it again to get its result without paying twice. To order anew instead, change a setting.'
+const GIVEN_UP =
+  'This order was given up. The provider may still finish it and charge for it. Generating it again is a new order.'
+const ORDER_ENDS = {
+  kept: [`${STOPPED_WAITING} ${TAKEN_UP}`, 'order_stopped'],
+  'given up': [GIVEN_UP, 'order_given_up'],
+} satisfies Record<string, [error: string, code: KnownErrorCode]>
 
 export interface RunNeeds {
   store: CanvasStore
@@ -281,11 +287,10 @@ export class CanvasRuns {
   }
 
   async #cancel(history: JobHistory, job: MediaJob) {
-    const mayArrive =
-      job.recoveryId && (await this.#needs.tools.stopOrder(job.recoveryId).catch(this.#unsaved))
+    const order = job.recoveryId && (await this.#needs.tools.stopOrder(job.recoveryId).catch(this.#unsaved))
     job.status = 'cancelled'
-    const end: [error: string, code: KnownErrorCode] = mayArrive
-      ? [`${STOPPED_WAITING} ${TAKEN_UP}`, 'order_stopped']
+    const end: [error: string, code: KnownErrorCode] = order
+      ? ORDER_ENDS[order]
       : UNSTOPPABLE_TOOLS.includes(job.toolId)
         ? [STOPPED_WAITING, 'generation_unwatched']
         : ['Generation cancelled', 'generation_cancelled']

@@ -200,21 +200,21 @@ export class ToolRunner {
   }
 
   /**
-   * For the person's "Stop", before the run's signal. Returns whether the vendor goes on: the same request then takes up
-   * what is paid for. A second "Stop" gives the order up, since it may hang.
+   * For the person's "Stop", before the run's signal. "kept" is an order whose vendor goes on: the same request then
+   * takes up what is paid for. A second "Stop" gives the order up, since it may hang.
    */
-  async stopOrder(recoveryId: string): Promise<boolean> {
+  async stopOrder(recoveryId: string): Promise<'kept' | 'given up' | undefined> {
     const order = await this.#orders.read(recoveryId)
-    if (!order) return false
+    if (!order) return undefined
     if (order.isStopped && !order.run) {
       await this.#orders.remove(recoveryId)
-      return false
+      return 'given up'
     }
     await this.#orders.change(recoveryId, { isStopped: true })
     // Plugins cancel their tasks, except pictures.
     const isCancelled =
       order.toolId !== 'generate-image' && isPlugin(selectedModel(order.toolId, order.request))
-    return !isCancelled && this.#isLeftBehind(order, recoveryId)
+    return !isCancelled && (await this.#isLeftBehind(order, recoveryId)) ? 'kept' : undefined
   }
 
   /** An order that was cut off or whose result couldn't be stored. Running it again pays for nothing. */
