@@ -369,8 +369,8 @@ describe('building', () => {
       'fetch("/level.json?v=2"),get("/level.json")': 'fetch("./level.json?v=2"),get("./level.json")',
       'b.innerHTML=\'<img src="/art/fox%201.png">\'': 'b.innerHTML=\'<img src="./art/fox%201.png">\'',
       'fetch(`/level${n}.json`),get("/art/"+n)': 'fetch(`./level${n}.json`),get("./art/"+n)',
-      'const art="/art";load.setPath("/art"),fetch("/"+n)':
-        'const art="./art";load.setPath("./art"),fetch("./"+n)',
+      'const art="/art",all={art:"/art"};load.setPath("/art"),fetch("/"+n)':
+        'const art="./art",all={art:"./art"};load.setPath("./art"),fetch("./"+n)',
       'import("/js/é.js"),new URL("/level.json",import.meta.url)':
         'import("../js/é.js"),new URL("../level.json",import.meta.url)',
       'a.href="/shop",get("/level"+n),/"/.test(x)': undefined,

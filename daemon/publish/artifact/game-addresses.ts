@@ -48,8 +48,8 @@ const LOADS =
 const RESOLVES = /(?:\bURL\(|\b(?:href|location)\s*=)\s*$/
 /** As in `<a href="/">` and `load.setBaseURL("/")`. */
 const TAKES_ROOT = /(?:\b(?:href|location)\s*=|\bset\w*(?:Path|URL)\()\s*$/
-/** As in `const ART = "/art"` and `load.setPath("/art")`. */
-const KEEPS_FOLDER = /(?:[^=!<>]=|\bset\w*\()\s*$/
+/** As in `const ART = "/art"`, `{ art: "/art" }` and `load.setPath("/art")`. */
+const KEEPS_FOLDER = /(?:[^=!<>]=|:|\bset\w*\()\s*$/
 /** The address goes on, as in `/level${n}.json` or "/level" + n + ".json". */
 const CONTINUED = /^(?:\$\{|["'`]\s*(?:\+|\.concat\())/
 const ENDING = /^(?:\$\{[^{}]*\}|["'`]\s*\+\s*[\w$.]+\s*\+\s*["'`])(\.\w+)/
