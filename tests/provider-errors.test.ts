@@ -13,6 +13,7 @@ const QUOTA = ['Quota used up', '额度已用完']
 const PAUSE = ['Too many requests', '请求过于频繁']
 const NO_MODEL = ['Model not available', '模型不可用']
 const REFUSED = ['The provider refused the request', '服务商拒绝了请求']
+const CONTEXT = ['Too much for this model', '超出模型的上下文长度']
 const CONTENT = ['The content was refused', '内容被拒绝']
 const DOWN = ['The provider is not available', '服务商暂不可用']
 
@@ -56,6 +57,13 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
     [PAUSE, 429, { object: 'error', message: 'Rate limit exceeded', type: 'rate_limited', code: '1300' }],
     [NO_MODEL, 404, openai('The model x does not exist', 'invalid_request_error', 'model_not_found')],
     [NO_MODEL, 500, openai('model requires more system memory (5.3 GiB) than …', 'api_error', null)],
+    [
+      CONTEXT,
+      400,
+      openai("This model's maximum context length is 4096 tokens.", 'x', 'context_length_exceeded'),
+    ],
+    [CONTEXT, 400, { error: 'The number of tokens to keep … is greater than the context length' }],
+    [CONTEXT, 400, { code: 'x', error: "This model's maximum prompt length is 131072 but …" }],
     [REFUSED, 400, openai('Invalid content type.', 'invalid_request_error', null)],
     [REFUSED, 500, openai('image input is not supported', 'server_error', null)],
     [CONTENT, 400, openai('Your request was rejected.', 'invalid_request_error', 'invalid_prompt')],
@@ -98,6 +106,7 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
       anthropic('rate_limit_error', 'Capped', { details: { error_code: 'enforced_spend_limit_reached' } }),
     ],
     [PAUSE, 429, anthropic('rate_limit_error', 'This would exceed the rate limit')],
+    [CONTEXT, 400, anthropic('invalid_request_error', 'prompt is too long: 208310 tokens > 200000 maximum')],
     [NO_MODEL, 404, anthropic('not_found_error', 'model: x')],
     [DOWN, 529, anthropic('overloaded_error', 'Overloaded')],
     [DOWN, 200, anthropic('overloaded_error', 'Overloaded')],
@@ -116,6 +125,7 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
     [CONTENT, 200, { promptFeedback: { blockReason: 'SAFETY' } }],
     [CONTENT, 200, { candidates: [{ finishReason: 'PROHIBITED_CONTENT' }] }],
     [CONTENT, 200, { candidates: [{ finishReason: 'RECITATION' }] }],
+    [CONTEXT, 400, google(400, 'INVALID_ARGUMENT', 'The input token count (1200293) exceeds the maximum')],
     [NO_MODEL, 404, google(404, 'NOT_FOUND', 'models/x is not found for API version v1beta')],
     [DOWN, 503, google(503, 'UNAVAILABLE', 'The model is overloaded.')],
     [DOWN, 200, google(503, 'UNAVAILABLE', 'The model is overloaded.')],

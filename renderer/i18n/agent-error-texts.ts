@@ -18,6 +18,13 @@ addTexts({
       title: ['Too much to send at once', '一次发送的内容过多'],
       message: ['Send a shorter text, or fewer or smaller files.', '请缩短文字，或减少、缩小文件。'],
     },
+    context_exceeded: {
+      title: ['Too much for this model', '超出模型的上下文长度'],
+      message: [
+        'Choose a model with a longer context. For one on your computer, raise the context length where it runs.',
+        '请选择上下文更长的模型。如果是本地模型，请在运行它的程序中调大上下文长度。',
+      ],
+    },
     disk_full: {
       title: ['The disk is full', '磁盘已满'],
       message: ['Free some space and try again.', '请释放一些空间后重试。'],

@@ -26,6 +26,9 @@ const CONTENT =
 /** Model servers on the person's computer answer these with 500. */
 const TOO_LITTLE_MEMORY = 'requires more system memory'
 const NO_PICTURES = 'image input is not supported'
+/** The instructions and tools alone can be too much for a small model. */
+const CONTEXT =
+  /context[_ ](?:length|window|size)|maximum prompt length|prompt is too long: \d+ tokens|input token count/i
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
 const SIGNED_OUT =
   /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|please run \/login|(?<!proxy[ -])authentication required/i
@@ -87,6 +90,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
       (/^model_(?:not_found|unavailable)$/i.test(errorCode) ||
         /\bmodel id\s*:[^\n]*?\bhas no provider supported\b/i.test(message)),
   ],
+  ['context_exceeded', ({ status, text }) => isRefusal(status) && CONTEXT.test(text)],
   ['invalid_request', ({ status, message }) => isRefusal(status) || message.includes(NO_PICTURES)],
   ['provider_unavailable', ({ status }) => status !== undefined && status >= 500 && status < 600],
   ['authentication_failed', ({ text }) => SIGNED_OUT.test(text)],
