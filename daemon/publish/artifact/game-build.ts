@@ -209,9 +209,10 @@ async function builtPackage(source: string, startedAt: number): Promise<string |
 /** A package.json may be there for a game's tests alone, or for a server of its files. */
 export function isPlayedAsItIs(manifest: Record<string, unknown> | undefined): boolean {
   const { scripts, dependencies } = manifest ?? {}
-  const { build = '', dev = '' } = isRecord(scripts) ? scripts : {}
-  const isServer = dev !== '' && !(typeof dev === 'string' && FILE_SERVER.test(dev))
-  return build === '' && !isServer && Object.keys(dependencies ?? {}).length === 0
+  const { build, dev, start } = isRecord(scripts) ? scripts : {}
+  const servers = [dev, start].filter((script) => typeof script === 'string')
+  const hasOwnServer = servers.some((script) => script !== '' && !FILE_SERVER.test(script))
+  return !build && !hasOwnServer && Object.keys(dependencies ?? {}).length === 0
 }
 
 /** A linked `index.html` doesn't count, since links aren't packed. */
