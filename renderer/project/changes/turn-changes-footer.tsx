@@ -194,7 +194,9 @@ function findUndoAction(changes: TurnChanges, { list, result }: CheckpointView, 
   const files = list?.status === 'ready' ? list.value : undefined
   if (!undone || files?.every(({ state }) => state === 'applied')) return 'undo'
   const kept = result?.kept ?? changes.kept ?? 0
-  const isLeft = (file: CheckpointChange) => file.state === 'applied' && !isMadeByCanvas(file)
+  // Ignore rules stay while they hide something.
+  const mayStay = (file: CheckpointChange) => isMadeByCanvas(file) || file.path.endsWith('.gitignore')
+  const isLeft = (file: CheckpointChange) => file.state === 'applied' && !mayStay(file)
   return kept > 0 || files?.some(isLeft) ? 'undoRest' : undefined
 }
 

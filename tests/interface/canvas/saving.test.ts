@@ -156,8 +156,10 @@ test('showing and panning the agent’s new board changes no byte; its turn is u
   expect(await page.locator('.retry-notice').count()).toBe(0)
 })
 
-test('the turn that made the canvas is undone whole beside the person’s work, though the canvas has its guides again', async () => {
-  const { page, nodeOf, askAgent, read } = await openCanvasWindow(app, { type: 'web-game' })
+test('the turn that made the canvas is undone whole beside the person’s work, though its guides and ignore rules stay', async () => {
+  const { page, model, nodeOf, askAgent, read } = await openCanvasWindow(app, { type: 'web-game' })
+  const command = 'mkdir node_modules; echo node_modules > .gitignore'
+  model.reply({ calls: [{ name: 'bash', args: { command } }] })
   await askAgent({ op: 'add', type: 'document', id: 'plan', title: 'Plan', markdown: 'The fox leaps.' })
   await page.locator('.turn').getByText('Edited.').waitFor()
   await page.getByRole('tab', { name: 'Canvas' }).click()
@@ -171,7 +173,7 @@ test('the turn that made the canvas is undone whole beside the person’s work, 
   await page.getByRole('button', { name: 'Undo', exact: true }).click()
   await nodeOf('plan').waitFor({ state: 'detached' })
   await expect.poll(() => read('README.md').catch(() => '')).toContain('Canvas')
-  await page.getByText('3 files changed').click()
+  await page.getByText('4 files changed').click()
   await page.locator('.turn-changes').getByText('Undone', { exact: true }).waitFor()
   expect(await page.getByRole('button', { name: 'Undo the rest' }).count()).toBe(0)
   expect(await read(`boards/${id}.json`)).toContain('My own words')
