@@ -383,6 +383,8 @@ describe('building', () => {
       'js/main.css': '@import "/js/é.css"; b { background: url(/art/fox%201.png) }',
       'js/worker.js': 'fetch("/level.json"),fetch("./level.json"),import("./page.js")',
       'js/foxes.json': '["/art/fox 1.png", "/art"]',
+      'snake/index.html': '',
+      'snake/js/game.js': 'fetch("/level.json")',
       'js/page.js': 'new Worker(new URL("worker.js",import.meta.url))',
       ...Object.fromEntries(files),
       ...Object.fromEntries(
@@ -397,12 +399,15 @@ describe('building', () => {
       Object.entries(scripts).map(([before, after]) => after ?? before),
     )
     expect(
-      await Promise.all(['index.html', 'js/main.css', 'js/worker.js', 'js/foxes.json'].map(read)),
+      await Promise.all(
+        ['index.html', 'js/main.css', 'js/worker.js', 'js/foxes.json', 'snake/js/game.js'].map(read),
+      ),
     ).toEqual([
       '<style>b{background:url(./art/fox%201.png)}</style><img src=./art/fox%201.png><a href="./">',
       '@import "../js/é.css"; b { background: url(../art/fox%201.png) }',
       'fetch("../level.json"),fetch("../level.json"),import("./page.js")',
       '["./art/fox 1.png", "/art"]',
+      'fetch("../level.json")',
     ])
 
     await writeFile(join(project.workspacePath, 'js/routes.js'), 'addEventListener("hashchange", show)')

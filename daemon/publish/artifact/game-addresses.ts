@@ -108,7 +108,8 @@ export function relativeAddresses({ folder, files }: Files, source: Files): Game
     const name = basename(file)
     const isSealed = sealed.some((tag) => tag.includes(name))
     const isWorker = workers.has(name)
-    const ownFolder = '../'.repeat(file.split('/').length - 1) || './'
+    const ownFolder = rootFrom(dirname(file))
+    const pageFolder = rootFrom(folderOfPage(file, names))
     const isFromOwnFolder = !/js(?:on)?$/i.test(file) || isWorker
     const result = text.replace(SLASH, (start, at: number) => {
       const address = addressAt(text, at, start)
@@ -127,11 +128,23 @@ export function relativeAddresses({ folder, files }: Files, source: Files): Game
         return start
       }
       // A page's scripts load beside the page, wherever they or their data lie themselves.
-      return isFromOwnFolder || IMPORTED.test(before) || OF_MODULE.test(rest) ? ownFolder : './'
+      return isFromOwnFolder || IMPORTED.test(before) || OF_MODULE.test(rest) ? ownFolder : pageFolder
     })
     if (result !== text) changed.set(file, result)
   }
   return { changed, ...(rootAddress && { rootAddress }) }
+}
+
+/** The relative address of the build's root. */
+function rootFrom(folder: string) {
+  return folder === '.' ? './' : '../'.repeat(folder.split('/').length)
+}
+
+/** That of the page which a script or its data belongs to: of several games in one, each has a folder with a page. */
+function folderOfPage(file: string, names: Set<string>) {
+  let folder = dirname(file)
+  while (folder !== '.' && !names.has(`${folder}/index.html`)) folder = dirname(folder)
+  return folder
 }
 
 function ownSources({ folder, files }: Files) {
