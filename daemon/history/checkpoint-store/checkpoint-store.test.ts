@@ -470,18 +470,18 @@ describe('undoing a turn', () => {
   })
 
   test.each([
-    { hidden: '.env', rules: '.env\nunused\n', kept: '.env\n' },
-    { hidden: 'deep/cache/x', rules: 'cache/\n', kept: 'cache/\n' },
-    { hidden: 'node_modules/x/index.js', rules: '/node_modules\n', kept: '/node_modules\n' },
-    { hidden: 'dist/x.js', rules: 'unused\ndist\n', kept: 'dist\n' },
-    { hidden: 'notes', rules: '*\n!/src/\n!*.js\n', kept: '*\n!/src/\n!*.js\n' },
-    { hidden: 'notes', rules: 'notes\n!logs\n', kept: 'notes\n' },
-  ])('keeps the rule of the turn that hides $hidden, which stays', async ({ hidden, rules, kept }) => {
-    await write({ '.gitignore': 'logs\n' })
+    { hidden: '.env', rules: '.env\nunused\n', kept: '/.env\n' },
+    { hidden: 'deep/cache/x', rules: 'cache/\n', kept: '/deep/cache\n' },
+    { hidden: 'node_modules/x/index.js', rules: 'node_modules/\n', kept: '/node_modules\n' },
+    { hidden: 'dist/x.js', rules: 'unused\ndist\n', kept: '/dist\n' },
+    { hidden: 'its [1].txt', rules: '*\n!/src/\n', kept: '/its \\[1\\].txt\n' },
+  ])('keeps $hidden hidden, which stays, and nothing of the person', async ({ hidden, rules, kept }) => {
+    await write({ '.gitignore': 'logs\n', 'my.txt': 'mine' })
     before = await checkpoints.snapshotForTurn(project)
     await write({ [hidden]: 'key', '.gitignore': `logs\n${rules}` })
     after = await checkpoints.snapshot(project)
     const left = { [hidden]: 'key', '.gitignore': `logs\n${kept}` }
+    await checkpoints.snapshotForTurn(project) // leaves out what the turn has hidden
     await checkpoints.undo(project, { before, after })
     expect(await workspace()).toMatchObject(left)
     await checkpoints.restore(project, after)

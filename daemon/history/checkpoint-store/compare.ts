@@ -52,14 +52,19 @@ export async function readSnapshots(store: string, ...commits: string[]): Promis
   return await Promise.all(commits.map((commit) => readCommit(store, commit)))
 }
 
-/** What a stored tree holds at a path; `undefined` where it has no file or link. */
+/** The file or link that a stored tree holds at a path. */
 export async function storedFile(store: string, tree: string, path: string): Promise<FileSide | undefined> {
+  return fileSide(await storedEntry(store, tree, path))
+}
+
+/** The file, link or folder that a stored tree holds at a path. */
+export async function storedEntry(store: string, tree: string, path: string) {
   let entry: Pick<TreeEntry, 'mode' | 'oid'> | undefined = { mode: TREE_MODE, oid: tree }
   for (const name of path.split('/')) {
     if (entry?.mode !== TREE_MODE) return undefined
     entry = (await readTree(store, entry.oid)).find((candidate) => candidate.name === name)
   }
-  return fileSide(entry)
+  return entry
 }
 
 /**

@@ -19,7 +19,7 @@ import {
   storedFile,
   type StoredSnapshot,
 } from './compare.ts'
-import { keepRulesInUse } from './ignore-rules.ts'
+import { keepHidden } from './ignore-rules.ts'
 import { all } from './limiter.ts'
 import { UNREADABLE } from './record-files.ts'
 import { fileAt, folderAt } from './recorded-folder.ts'
@@ -121,7 +121,7 @@ async function tryRestore(
   const current = await snapshot()
   const { changes: differences, omitted } = await compare(store, [current, target], tools)
   const told = differences.filter(({ path, untold }) => !untold || isGone(current, path))
-  const changes = await keepRulesInUse(operation, current, told)
+  const changes = await keepHidden(operation, { current, target }, told)
   // What the target holds at a place that cannot be read now.
   const unreadable = omitted.filter(({ path, to }) => to && !within(path, unread([target])))
   const blocked = sorted([
@@ -252,7 +252,7 @@ async function decideUndo(
     changes: [...chosen.changes.values()].filter(({ path }) => !blocked.includes(path)),
     kept: overwrite ? [] : conflicts.filter((path) => !chosen.merged.has(path)),
   })
-  const changes = await keepRulesInUse(operation, current, undone)
+  const changes = await keepHidden(operation, { current, target: before }, undone)
   const result = {
     previous: current.commit,
     source: await withEarlier(operation, current, { changes, merged: chosen.merged, earlier, left }),
