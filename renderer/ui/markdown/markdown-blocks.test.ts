@@ -64,6 +64,11 @@ test.each([
   expect(new MarkdownBlocks().parse(`${text}x`)).toMatchObject([[{ type: 'html', text: `${text}x` }]])
 })
 
+test('a changelog without empty lines is a list', () => {
+  const text = '- Added a level\n  with a boss\n'.repeat(3000)
+  expect(new MarkdownBlocks().parse(text)).toMatchObject([[{ type: 'list' }]])
+})
+
 test('a table of which most cells are missing stays as written', () => {
   const table = (columns: number, rows: string) =>
     new MarkdownBlocks().parse(`${'|a'.repeat(columns)}|\n${'|-'.repeat(columns)}|\n${rows}`)

@@ -147,7 +147,7 @@ function hasEndlessItem(text: string): boolean {
   for (const line of text.split('\n')) {
     if (NESTED_ITEMS.test(line)) return true
     const isBlank = !line.trim()
-    if (ITEM.test(line)) continued = isAfterBlank ? 0 : Math.max(continued, 0)
+    if (ITEM.test(line)) continued = isAfterBlank || /^\S/.test(line) ? 0 : Math.max(continued, 0)
     else if (isAfterBlank && !isBlank) continued = continued >= 0 && /^[ \t]/.test(line) ? 1 : -1
     else if (continued >= 0 && ++continued > MAX_CONTINUED_LINES) return true
     isAfterBlank = isBlank
