@@ -66,6 +66,12 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
     [CONTEXT, 400, { code: 'x', error: "This model's maximum prompt length is 131072 but …" }],
     [REFUSED, 400, openai('Invalid content type.', 'invalid_request_error', null)],
     [REFUSED, 500, openai('image input is not supported', 'server_error', null)],
+    [
+      REFUSED,
+      400,
+      { error: { message: 'Failed to call a function.', failed_generation: 'Not enough credits' } },
+    ],
+    [REFUSED, 422, { detail: [{ msg: 'Field required', input: { content: 'Not enough credits' } }] }],
     [CONTENT, 400, openai('Your request was rejected.', 'invalid_request_error', 'invalid_prompt')],
     [
       CONTENT,

@@ -19,7 +19,7 @@ const QUOTA =
   /insufficient[_ ](?:quota|balance)|quota[_ ]exceeded|out of budget|billing[_ ](?:hard[_ ]|soft[_ ])?limit|usage limit|hit your (?:[a-z0-9-]+ )?limit|subscription_sharing_usage_limit_exceeded|GoUsageLimitError|FreeUsageLimitError/i
 /** Some providers refuse with 400, 401, 403 or 429 when money, a budget or the day's allowance has run out. */
 const NO_CREDIT =
-  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay|overdue|Arrearage|欠费|free trial quota|FreeTierOnly|enough credits?\b|SetLimitExceeded/is
+  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|enough credits?\b|SetLimitExceeded/is
 /** Also how the agent framework words an answer that was ended for its content. */
 const CONTENT =
   /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
@@ -29,6 +29,8 @@ const NO_PICTURES = 'image input is not supported'
 /** The instructions and tools alone can be too much for a small model. */
 const CONTEXT =
   /context[_ ](?:length|window|size)|maximum prompt length|prompt is too long: \d+ tokens|input token count/i
+/** A refusal may end with the request or with what the model wrote: "Not enough credits" is then a game's own text. */
+const QUOTED = /["'](?:failed_generation|input)["']:.*/s
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
 const SIGNED_OUT =
   /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|please run \/login|(?<!proxy[ -])authentication required/i
@@ -136,10 +138,11 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
 
 /** What kind of failure it is. The interface chooses its title, advice and settings page by this alone. */
 export function classifyAgentError(
-  message: string,
+  fullMessage: string,
   diagnostics: AgentErrorDiagnostics,
 ): AgentErrorCode | undefined {
   const { errorCode = '', statusCode, causes = [] } = diagnostics
+  const message = fullMessage.replace(QUOTED, '')
   const failure: Failure = {
     message,
     errorCode,
