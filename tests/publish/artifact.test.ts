@@ -369,23 +369,24 @@ describe('building', () => {
       'fetch("/level.json?v=2"),get("/level.json")': 'fetch("./level.json?v=2"),get("./level.json")',
       'b.innerHTML=\'<img src="/art/fox%201.png">\'': 'b.innerHTML=\'<img src="./art/fox%201.png">\'',
       'fetch(`/level${n}.json`),get("/art/"+n)': 'fetch(`./level${n}.json`),get("./art/"+n)',
-      'const art="/art",all={art:"/art"};load.setPath("/art"),fetch("/"+n)':
-        'const art="./art",all={art:"./art"};load.setPath("./art"),fetch("./"+n)',
-      'import("/js/é.js"),new URL("/level.json",import.meta.url)':
-        'import("../js/é.js"),new URL("../level.json",import.meta.url)',
+      'const art="/art",all={art:"/art"};get(`${art}/fox 1.png`),get(all.art+"/fox 1.png")':
+        'const art="./art",all={art:"./art"};get(`${art}/fox 1.png`),get(all.art+"/fox 1.png")',
+      'load.setPath("/art"),fetch("/"+n)': 'load.setPath("./art"),fetch("./"+n)',
+      'Sprite.from("/art/fox 1.png")': 'Sprite.from("./art/fox 1.png")',
+      'import("/js/é.js"),importScripts("/js/é.js")': 'import("../js/é.js"),importScripts("../js/é.js")',
+      'const commands=[{name:"/art",run}],(pattern=/art/)': undefined,
       'a.href="/shop",get("/level"+n),/"/.test(x)': undefined,
       'get(base+"/level.json"),url.endsWith("/level.json")': undefined,
     }
     const files = Object.keys(scripts).map((text, n) => [`js/${n}.js`, text])
     const project = await game({
       'index.html':
-        '<style>b{background:url(/art/fox%201.png)}</style><img src=/art/fox%201.png><a href="/">',
+        '<script src="/js/page.js"></script><style>b{background:url(/art/fox%201.png)}</style><img src=/art/fox%201.png><a href="/">',
       'js/main.css': '@import "/js/é.css"; b { background: url(/art/fox%201.png) }',
-      'js/worker.js': 'fetch("/level.json"),fetch("./level.json"),import("./page.js")',
       'js/foxes.json': '["/art/fox 1.png", "/art"]',
       'snake/index.html': '',
       'snake/js/game.js': 'fetch("/level.json")',
-      'js/page.js': 'new Worker(new URL("worker.js",import.meta.url))',
+      'js/page.js': '',
       ...Object.fromEntries(files),
       ...Object.fromEntries(
         ['level.json', 'level1.json', 'art/fox 1.png', 'js/é.js', 'js/é.css'].map((path) => [path, '']),
@@ -399,13 +400,10 @@ describe('building', () => {
       Object.entries(scripts).map(([before, after]) => after ?? before),
     )
     expect(
-      await Promise.all(
-        ['index.html', 'js/main.css', 'js/worker.js', 'js/foxes.json', 'snake/js/game.js'].map(read),
-      ),
+      await Promise.all(['index.html', 'js/main.css', 'js/foxes.json', 'snake/js/game.js'].map(read)),
     ).toEqual([
-      '<style>b{background:url(./art/fox%201.png)}</style><img src=./art/fox%201.png><a href="./">',
+      '<script src="./js/page.js"></script><style>b{background:url(./art/fox%201.png)}</style><img src=./art/fox%201.png><a href="./">',
       '@import "../js/é.css"; b { background: url(../art/fox%201.png) }',
-      'fetch("../level.json"),fetch("../level.json"),import("./page.js")',
       '["./art/fox 1.png", "/art"]',
       'fetch("../level.json")',
     ])
@@ -415,7 +413,7 @@ describe('building', () => {
     await artifacts.buildFolder(project, routed)
     expect(await readFile(join(routed, 'js/2.js'), 'utf8')).toBe('fetch(`./level${n}.json`),get("/art/"+n)')
 
-    await writeFile(join(project.workspacePath, 'js/base.js'), 'const base = document.baseURI')
+    await writeFile(join(project.workspacePath, 'js/base.js'), 'const base = import.meta.env.BASE_URL')
     const { file } = await artifacts.create(project)
     expect(String(await unzip('-p', file, 'js/0.js'))).toBe('fetch("./level.json?v=2"),get("/level.json")')
   })
@@ -441,7 +439,7 @@ describe('building', () => {
     [
       'create',
       'loads /a/b.js from',
-      { 'index.html': '<script src="/a/b.js"></script>', 'a/b.js': 'webpackChunk' },
+      { ...builtBy(''), 'dist/index.html': '<script src="/a/b.js"></script>', 'dist/a/b.js': '' },
     ],
     ['create', 'a.js loads /b.png from', { ...page, 'a.js': 'get(location.origin+"/b.png")', 'b.png': '' }],
     ['create', 'manifest.json must contain a JSON object.', { ...page, 'manifest.json': '[]' }],

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { unescape } from 'node:querystring'
 import type { RootAddress } from '#shared/publish/published-game.ts'
 
 interface Files {
@@ -18,50 +19,45 @@ export interface GameAddresses {
 /** Scripts and styles without which a page stays white. A missing icon does no harm. */
 const LOADED_FILE =
   /<(?:script|link)\b[^>]*?\s(?:src|href)\s*=\s*["']?\/([^/"'\s>?#][^"'\s>?#]*\.(?:css|m?js))\b/gi
-const SEALED_TAG = /<[^>]*\sintegrity=[^>]*>/gi
-/** The scripts of such a game, in whose folder another tool's build lies, join addresses to the root by themselves. */
-const BUNDLED = /modulepreload|webpackChunk|parcelRequire/
-const SOURCE_FILE = /\.(?:html|[cm]?[jt]sx?|vue|svelte|astro)$/i
-const BUILT_FILE = /(?:^|\/)(?:dist|build|out)\//
-/**
- * Such a game joins addresses to the folder where it is served: changed, "." + "/level.json" would be "../level.json". A
- * `BASE_URL` may also be that of a web service, and libraries ask for `baseURI` only to resolve addresses.
- */
-const OWN_BASE =
-  /\benv\b[^;\n]{0,80}\b(?:BASE|PUBLIC)_URL\b|\b(?:BASE|PUBLIC)_URL\b(?:[^;\n]{0,80}\benv\b|\s*=\s*["'`](?!https?:))|\bbaseURI\b(?!\s*(?:\)|\?\?|\|\|))/
+
 /** Such a game's page moves to another folder with each route, and relative addresses with it. */
 const PATH_ROUTES = /BrowserRouter\b|createWebHistory\b/
-/** In such a game "/levels/" + n may be a route, even where the build has a folder of that name. */
-const ROUTES = /router|hashchange/i
-/** In such a game "/music" may be a command. */
-const COMPARES_PATHS = /(?:[=!]=|\bcase)\s*["'`]\/\w/
+const SOURCE_FILE = /\.(?:html|[cm]?[jt]sx?|vue|svelte|astro)$/i
+const BUILT_FILE = /(?:^|\/)(?:dist|build|out)\//
+
 /** The slash that begins a text, an unquoted attribute or a `url()`, or that follows the server's origin. */
-const SLASH = /(?<=["'`=]|\burl\(|\borigin\})\.?\/(?=[^/\s>])/g
-const BEHIND_ORIGIN = /\borigin(?:\s*\+\s*)?$/
-const WITH_ORIGIN = /^["'`]\s*,\s*[\w.]*\borigin\b/
-/** The text is added to another, or sought in one. */
-const IN_ANOTHER =
-  /(?:\+|\.(?:concat|endsWith|includes|indexOf|lastIndexOf|match|replace|replaceAll|split)\([^()]*)\s*$/
+const SLASH = /(?<=["'`]|\b(?:src|href)=|\burl\(|\borigin\})\/(?=[^/\s>])/g
+
+/** As in `/level${n}.json` and "/level" + n + ".json". */
+const ENDING = /^(?:\$\{[^{}]*\}|["'`]\s*\+[^"'`,;\n]+\+\s*["'`])(\.\w+)/
 /** The browser itself takes the text as the address of a file. */
-const LOADS =
-  /(?:\b(?:fetch|Audio|Worker|import|importScripts|url)\(|\b(?:src|poster)\s*=|\b(?:from|import))\s*$/
-const RESOLVES = /(?:\bURL\(|\b(?:href|location)\s*=)\s*$/
-/** As in `<a href="/">` and `load.setBaseURL("/")`. */
-const TAKES_ROOT = /(?:\b(?:href|location)\s*=|\bset\w*(?:Path|URL)\()\s*$/
-/** As in `const ART = "/art"`, `{ art: "/art" }` and `load.setPath("/art")`. */
-const KEEPS_FOLDER = /(?:[^=!<>]=|:|\bset\w*\()\s*$/
-/** The address goes on, as in `/level${n}.json` or "/level" + n + ".json". */
-const CONTINUED = /^(?:\$\{|["'`]\s*(?:\+|\.concat\())/
-const ENDING = /^(?:\$\{[^{}]*\}|["'`]\s*\+\s*[\w$.]+\s*\+\s*["'`])(\.\w+)/
-const IMPORTED = /\b(?:from|import)\s*\(?\s*$/
-const OF_MODULE = /^["'`]\s*,\s*import\.meta\.url/
-const WORKER_FILE = /\bWorker\([^;]{0,80}?([\w.$-]+\.m?js)\b/g
+const LOADS = /(?:\b(?:fetch|Audio|Worker|url)\(|\bsrc\s*=)\s*$/
+/** In such a game "/levels/" + n may be a route, even where the build has a folder of that name. */
+const ROUTES = /[Rr]outer|hashchange/
+const CONTINUED = /^(?:\$\{|["'`]\s*\+)/
+/** As in `<a href="/">`, and in Phaser's `load.setPath("/art")` and `{ baseURL: "/" }`. */
+const TAKES_FOLDER = /(?:\bhref\s*=|\bload\.setPath\(|baseURL\s*[(:])\s*$/i
+/** As in `const ART = "/art"` and `{ art: "/art" }`. */
+const KEPT_AS = /(\w+)["']?\s*[=:]\s*$/
+/** As in `${ART}/fox.png` and `load(paths.art + "/fox.png")`. A "/music" of which no address is made may be a command. */
+const FOLDER_NAME = /(?:`\$\{|[([,=>:?]\s*|\breturn\s+)(?:\w+\.)*(\w+)(?:\}|\s*\+\s*["'`])\//g
+
+/** As in `location.origin + "/fox.png"` and `new URL("/fox.png", location.origin)`. */
+const BEHIND_ORIGIN = /\borigin(?:\s*\+\s*)?$/
+const WITH_ORIGIN = /^["'`]\s*,\s*(?:[\w.]*\borigin|import\.meta\.url)\b/
+/** The text is added to another, or sought in one. */
+const IN_ANOTHER = /(?:\+|\.(?:concat|endsWith|includes|indexOf|replace|replaceAll|split)\([^()]*)\s*$/
+/** Such a game joins addresses to its folder by itself: changed, "." + "/level.json" would be "../level.json". */
+const OWN_BASE = /\benv\W+(?:BASE|PUBLIC)_URL\b/
+/** As in `import { fox } from "/fox.js"`, but not in Pixi's `Sprite.from("/fox.png")`. */
+const IMPORTED = /\b(?:from|import\s*\(?|importScripts\()\s*$/
 
 interface Game {
   names: Set<string>
-  hasOwnBase: boolean
+  /** The constants and settings from which the game makes addresses. */
+  folderNames: Set<string>
   hasRoutes: boolean
-  comparesPaths: boolean
+  hasOwnBase: boolean
 }
 
 interface Address {
@@ -73,7 +69,7 @@ interface Address {
 
 /**
  * Makes addresses like "/level.json" relative. They work in the preview, at the root of its server, but published games
- * are served from a folder. Only what names a file of the build is an address.
+ * are served from a folder. Only what names a file of the build is an address; in doubt, a text stays as it is.
  */
 export function relativeAddresses({ folder, files }: Files, source: Files): GameAddresses {
   const names = new Set(files)
@@ -82,57 +78,59 @@ export function relativeAddresses({ folder, files }: Files, source: Files): Game
     .map((path) => ({ path, text: readText(folder, path) }))
   const changed = new Map<string, string>()
 
-  const sources = ownSources(source)
-  const isAnywhere = (pattern: RegExp) => sources.some((text) => pattern.test(text))
-  const hasPathRoutes = isAnywhere(PATH_ROUTES)
   const page = texts.find(({ path }) => path === 'index.html')?.text.replace(/<!--.*?-->/gs, '') ?? ''
   const loaded = page.matchAll(LOADED_FILE).find(([, path]) => names.has(fileName(path!)))
   // A bundler configured for the root also relies on it where no text shows it.
-  const isBundled = folder !== source.folder || texts.some(({ text }) => BUNDLED.test(text))
-  if (loaded && (isBundled || hasPathRoutes))
+  if (loaded && folder !== source.folder)
     return { changed, rootAddress: { file: 'index.html', path: `/${fileName(loaded[1]!)}` } }
-  if (hasPathRoutes) return { changed }
+
+  const sources = ownSources(source)
+  const isAnywhere = (pattern: RegExp) => sources.some((text) => pattern.test(text))
+  if (isAnywhere(PATH_ROUTES)) return { changed }
 
   const game: Game = {
     names,
-    hasOwnBase: isAnywhere(OWN_BASE),
+    folderNames: new Set(
+      texts.flatMap(({ text }) => [...text.matchAll(FOLDER_NAME)].map(([, name]) => name!)),
+    ),
     hasRoutes: isAnywhere(ROUTES),
-    comparesPaths: isAnywhere(COMPARES_PATHS),
+    hasOwnBase: isAnywhere(OWN_BASE),
   }
-  const sealed = page.match(SEALED_TAG) ?? []
-  const workers = new Set(
-    texts.flatMap(({ text }) => [...text.matchAll(WORKER_FILE)].map(([, name]) => name)),
-  )
   let rootAddress: RootAddress | undefined
   for (const { path: file, text } of texts) {
-    const name = basename(file)
-    const isSealed = sealed.some((tag) => tag.includes(name))
-    const isWorker = workers.has(name)
-    const ownFolder = rootFrom(dirname(file))
-    const pageFolder = rootFrom(folderOfPage(file, names))
-    const isFromOwnFolder = !/js(?:on)?$/i.test(file) || isWorker
-    const result = text.replace(SLASH, (start, at: number) => {
-      const address = addressAt(text, at, start)
+    const fromFile = rootFrom(dirname(file))
+    // A page's scripts load beside the page, wherever they or their data lie themselves.
+    const fromPage = /js(?:on)?$/i.test(file) ? rootFrom(folderOfPage(file, names)) : fromFile
+    const result = text.replace(SLASH, (slash, at: number) => {
+      const address = addressAt(text, at)
       const { before, path, rest } = address
-      if (!isOfGame(address, game)) return start
-      const isFromOrigin = BEHIND_ORIGIN.test(before) || WITH_ORIGIN.test(rest)
-      if (start === './' && !isFromOrigin) {
-        // A bundler's base "./" is right in the page, but a worker's addresses begin at its own file.
-        const beside = { ...address, path: `${dirname(file)}/${path}` }
-        return isWorker && path && !isOfGame(beside, game) ? ownFolder : start
-      }
-      const isJoined = IN_ANOTHER.test(before) || (game.hasOwnBase && !isComplete(before))
-      if (isJoined && !isFromOrigin) return start
-      if (isFromOrigin || isSealed) {
+      if (!isOfGame(address, game)) return slash
+      if (BEHIND_ORIGIN.test(before) || WITH_ORIGIN.test(rest)) {
         rootAddress ??= { file, path: `/${path}` }
-        return start
+        return slash
       }
-      // A page's scripts load beside the page, wherever they or their data lie themselves.
-      return isFromOwnFolder || IMPORTED.test(before) || OF_MODULE.test(rest) ? ownFolder : pageFolder
+      if (IN_ANOTHER.test(before) || (game.hasOwnBase && !LOADS.test(before))) return slash
+      return IMPORTED.test(before) ? fromFile : fromPage
     })
     if (result !== text) changed.set(file, result)
   }
   return { changed, ...(rootAddress && { rootAddress }) }
+}
+
+/** Whether the address is that of a file or folder of the build, or the beginning of one. */
+function isOfGame({ before, path, rest }: Address, { names, folderNames, hasRoutes }: Game) {
+  if (names.has(path)) return true
+  const isBeginning = (start: string, end = '') =>
+    names.values().some((name) => name.startsWith(start) && name.endsWith(end))
+
+  const ending = ENDING.exec(rest)?.[1]
+  if (ending) return isBeginning(path, ending)
+  if (LOADS.test(before)) return isBeginning(path)
+  if (hasRoutes) return false
+
+  const isInFolder = path.endsWith('/') || (path.includes('/') && CONTINUED.test(rest))
+  if (isInFolder || TAKES_FOLDER.test(before)) return isBeginning(path)
+  return folderNames.has(KEPT_AS.exec(before)?.[1] ?? '') && isBeginning(`${path}/`)
 }
 
 /** The relative address of the build's root. */
@@ -159,41 +157,16 @@ function readText(folder: string, path: string) {
 
 /** A file's name, as an address in a text that was read as Latin-1 has it. */
 function fileName(path: string) {
-  const text = Buffer.from(path.replace(/[?#].*/s, ''), 'latin1').toString()
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
+  return unescape(Buffer.from(path.replace(/[?#].*/s, ''), 'latin1').toString())
 }
 
-function addressAt(text: string, at: number, start: string): Address {
+function addressAt(text: string, at: number): Address {
   const isQuoted = /["'`}]/.test(text[at - 1]!)
-  const following = text.slice(at + start.length, at + 300)
+  const following = text.slice(at + 1, at + 300)
   const length = Math.max(0, following.search(isQuoted ? /["'`\\<\n]|\$\{/ : /[\s>)"'`]/))
   return {
     before: text.slice(Math.max(0, at - 80), at).replace(/["'`}]$/, ''),
     path: fileName(following.slice(0, length)),
     rest: following.slice(length),
   }
-}
-
-/** Whether nothing can have been put before the text. */
-function isComplete(before: string) {
-  return LOADS.test(before) || RESOLVES.test(before)
-}
-
-/** Whether the address is that of a file, or the beginning of one. */
-function isOfGame({ before, path, rest }: Address, { names, hasRoutes, comparesPaths }: Game) {
-  if (names.has(path)) return true
-  const isContinued = CONTINUED.test(rest)
-  const isLoaded = LOADS.test(before)
-  if (path === '' && !isContinued) return TAKES_ROOT.test(before) && (!hasRoutes || /<base\b/i.test(before))
-
-  const ending = ENDING.exec(rest)?.[1]
-  const isInFolder = path.endsWith('/') || (isContinued && (isLoaded || path.includes('/')))
-  if (ending !== undefined || (isInFolder && (isLoaded || !hasRoutes)))
-    return names.values().some((name) => name.startsWith(path) && name.endsWith(ending ?? ''))
-  const isFolder = !isContinued && !hasRoutes && !comparesPaths && KEEPS_FOLDER.test(before)
-  return isFolder && names.values().some((name) => name.startsWith(`${path}/`))
 }
