@@ -434,6 +434,15 @@ describe('building', () => {
       { 'index.html': PAGE, 'package.json': { scripts: { dev: 'vite' } } },
     ],
     ['build', 'did not produce a static index.html', builtBy('')],
+    [
+      'build',
+      'did not produce a static index.html',
+      {
+        ...builtBy(`fs.cpSync('a/index.html', 'a/dist/index.html')`),
+        'a/index.html': '',
+        'a/package.json': {},
+      },
+    ],
     ['build', 'npm exited with 3', builtBy('process.exit(3)')],
     ['build', 'No level one', builtBy('console.error("No level one"); process.exit(1)')],
     [

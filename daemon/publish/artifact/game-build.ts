@@ -36,7 +36,8 @@ export type GameProject = Pick<
 >
 
 const OUTPUT_FOLDERS = ['dist', 'build', 'out']
-const FILE_SERVER = /^(?:npx (?:-y )?)?(?:serve|http-server|live-server|sirv)\b|^python3? -m http\.server\b/
+const FILE_SERVER =
+  /^(?:npx (?:-y |--yes )?)?(?:serve|http-server|live-server|sirv)\b|^python3? -m http\.server\b/
 /** For an install, and for a build. */
 const RUN_LIMIT_MINUTES = 10
 
@@ -200,7 +201,8 @@ async function builtPackage(source: string, startedAt: number): Promise<string |
   })) {
     const folder = join(source, dirname(dirname(page)))
     const isNew = (await stat(join(source, page))).ctimeMs >= startedAt
-    if (isNew && (await readPackageJson(folder))) found.add(folder)
+    // Without a build of its own, its folder would be packed as it is, with the page's source.
+    if (isNew && !isPlayedAsItIs(await readPackageJson(folder))) found.add(folder)
   }
   // Of several, such as a game and its manual, only the person knows which is meant.
   return found.size === 1 ? [...found][0] : undefined
