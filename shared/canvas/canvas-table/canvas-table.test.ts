@@ -43,7 +43,7 @@ test.each([
 })
 
 test('text that is no number or boolean is refused', () => {
-  for (const text of ['0x10', '1,000', 'Infinity', '1e999']) {
+  for (const text of ['0x10', '1,000', '1,234,567,890.12', 'Infinity', '1e999']) {
     expect(() => parseCanvasCell(text, 'number')).toThrow('Enter a finite number for a number cell.')
   }
   expect(parseCanvasCell('12345678901234567000', 'number')).toBe(12345678901234567000)

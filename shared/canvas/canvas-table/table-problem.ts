@@ -37,7 +37,7 @@ export interface CellPlace {
 /** Which problem a text is in a column of this type. */
 export function misfit(type: CanvasTableColumn['type'], text: string) {
   if (type !== 'number') return 'boolean'
-  return /^[-+\d.,\s'’]{16,}$/.test(text.trim()) ? 'long_number' : 'number'
+  return /^[-+]?\d(?:[.,\s'’]?\d){15,}$/.test(text.trim()) ? 'long_number' : 'number'
 }
 
 /** Names the cell that doesn't fit its column's type. */
