@@ -136,9 +136,10 @@ function lexBlocks(lexer: Lexer, text: string): Token[] {
 
 /** The lexer looks at each of its spaces for a line break after the last. */
 const ENDLESS_GAP = ' '.repeat(2000)
-const ITEM = /^[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?:[ \t]|$))/
-/** Deeper than `MAX_DEPTH`, in a single line. */
-const NESTED_ITEMS = /^(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){101}/
+/** How an item or a quote begins. */
+const MARK = /[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]|$))/.source
+const ITEM = new RegExp(`^${MARK}`)
+const NESTED_ITEMS = new RegExp(`^(?:${MARK}){${MAX_DEPTH + 1}}`)
 
 /** The lexer reads an item or a quote again for each line that continues it, and for each one inside it. */
 function hasEndlessItem(text: string): boolean {
