@@ -1,6 +1,9 @@
-/** What a person presses or writes in. A game and a page of the web are wholly theirs. */
-const CONTROLS = `a[href], button, summary, input, textarea, select, iframe, [data-native-view],
-  [contenteditable="true"], [role="button"], [role="separator"], [aria-roledescription="node"]`
+/**
+ * What a person presses or writes in. A game and a page of the web are wholly theirs. A board's nodes don't count: there
+ * may be thousands, and the board can be moved.
+ */
+const CONTROLS = `:is(a[href], button, summary, input, textarea, select, iframe, [data-native-view],
+  [contenteditable="true"], [role="button"], [role="separator"]):not(.react-flow__viewport *)`
 const STEP = 16
 const MARGIN = 16
 

@@ -12,7 +12,6 @@ type ShowToast = (message: ToastMessage) => void
 
 const TOAST_TIME = 4000
 const MAX_TOASTS = 3
-const PLACE_INTERVAL = 250
 
 const ToastContext = createContext<ShowToast>(() => {})
 
@@ -33,11 +32,9 @@ export function ToastProvider({ children }: { children: ReactNode }) {
   const list = useRef<HTMLOListElement>(null)
   const newest = toasts.at(-1)?.id
   useLayoutEffect(() => {
-    if (newest === undefined) return list.current?.removeAttribute('style') // back to the corner
-    const place = () => placeToasts(list.current!)
-    place()
-    const timer = setInterval(place, PLACE_INTERVAL) // the person goes on, and other controls come
-    return () => clearInterval(timer)
+    if (newest === undefined) list.current!.removeAttribute('style') // back to the corner
+    // Nothing may move between the person and an action.
+    else if (!list.current!.matches(':hover, :focus-within')) placeToasts(list.current!)
   }, [newest])
   return (
     <ToastContext value={show}>
