@@ -215,11 +215,11 @@ test('a game that posts messages without end is stopped, and plays again once it
   const notice = page.getByRole('alert').filter({ hasText: 'The game was stopped' })
   await notice.waitFor()
 
-  // From frames that are gone before their messages arrive.
-  const short = `for (let count = 0; count < 500; count++) top.postMessage({ count }, '*'); frameElement.remove()`
-  const shortLived = `<h1 onclick="setInterval(() => {
+  // From a frame that is gone before its messages arrive.
+  const short = `for (let count = 0; count < 10_000; count++) top.postMessage({ count }, '*'); frameElement.remove()`
+  const shortLived = `<h1 onclick="
     document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: advert.innerHTML }))
-  })">Level 2</h1><template id="advert"><script>${short}</script></template>`
+  ">Level 2</h1><template id="advert"><script>${short}</script></template>`
   await writeFile(join(workspacePath, 'index.html'), shortLived)
   await notice.getByRole('button', { name: 'Reload the game' }).click()
   await game.getByText('Level 2').click()
