@@ -9,7 +9,7 @@ import {
   hasDraggedFiles,
   readDroppedEntries,
 } from '../../widgets/composer/attachments/dropped-files.ts'
-import { isActiveCanvas, isCoveredByModal, wasAnyCanvasTouched } from '../flow/active-canvas.ts'
+import { isActiveCanvas, isCoveredByModal } from '../flow/active-canvas.ts'
 import { keepsKeys, undoRedoForKey } from '../flow/canvas-keys.ts'
 import { parseClipboardNodes, readClipboardNodes } from '../transfer/node-clipboard.ts'
 import { copyNodes, duplicateNodes, pasteNodes } from './commands/clipboard.ts'
@@ -71,10 +71,21 @@ function isForBoard(session: BoardSession, surface: HTMLElement, target: EventTa
   return isInside && !keepsKeys(target) && session.state.status === 'ready'
 }
 
-/** Who comes back from another board or page has the focus nowhere, and expects to undo what the board shows. */
-function isUndoWithoutFocus({ state }: BoardSession, surface: HTMLElement, event: KeyboardEvent) {
-  if (!undoRedoForKey(event) || !isFreeFocus(event.target) || wasAnyCanvasTouched()) return false
-  return state.status === 'ready' && isActiveCanvas(surface) && !isCoveredByModal(surface)
+/**
+ * Who comes back from another board or page has the focus nowhere, and expects to undo what the board shows. Once
+ * anything else was clicked or had the focus, the keys may be meant for that.
+ */
+function watchFirstUndo(session: BoardSession, surface: HTMLElement, signal: AbortSignal) {
+  let hasJustCome = true
+  for (const type of ['pointerdown', 'focusout'])
+    window.addEventListener(type, () => (hasJustCome = false), { signal, capture: true })
+  return (event: KeyboardEvent) =>
+    hasJustCome &&
+    undoRedoForKey(event) !== undefined &&
+    isFreeFocus(event.target) &&
+    session.state.status === 'ready' &&
+    isActiveCanvas(surface) &&
+    !isCoveredByModal(surface)
 }
 
 function listenToKeys(
@@ -83,6 +94,7 @@ function listenToKeys(
   pastePlace: () => XYPosition,
   signal: AbortSignal,
 ) {
+  const isFirstUndo = watchFirstUndo(session, surface, signal)
   function onKeyDown(event: KeyboardEvent) {
     const { picking } = session.state
     if (event.isComposing) return
@@ -90,7 +102,7 @@ function listenToKeys(
       event.stopPropagation()
       return endPicking(session)
     }
-    if (!isForBoard(session, surface, event.target) && !isUndoWithoutFocus(session, surface, event)) return
+    if (!isForBoard(session, surface, event.target) && !isFirstUndo(event)) return
 
     const { dataset, classList } = event.target as HTMLElement
     if ((event.key === 'Enter' || event.key === ' ') && classList.contains('react-flow__node')) {

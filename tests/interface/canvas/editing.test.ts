@@ -58,10 +58,17 @@ test('nodes are dragged, copied, grouped and deleted, and each is one undo step,
   await drag(page, header(nodeOf('b')), { x: 0, y: 50 }, 'Delete')
   await expect.poll(async () => (await savedNodes()).map(({ id }) => id)).toEqual(['a'])
 
-  await page.evaluate(() => (location.hash = '#/'))
-  await surface.waitFor({ state: 'detached' })
-  await page.goBack()
-  await nodeOf('a').waitFor()
+  const lookAtHome = async () => {
+    await page.evaluate(() => (location.hash = '#/'))
+    await surface.waitFor({ state: 'detached' })
+    await page.goBack()
+    await nodeOf('a').waitFor()
+  }
+  await lookAtHome()
+  await page.getByText('What should we make?').click()
+  await page.keyboard.press('Control+z') // meant for the chat
+  expect(await nodeOf('b').count()).toBe(0)
+  await lookAtHome()
   await page.keyboard.press('Control+z')
   await expect.poll(async () => (await savedNodes()).map(({ id }) => id)).toEqual(['a', 'b'])
 })
