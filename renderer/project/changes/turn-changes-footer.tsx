@@ -28,8 +28,10 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
   const { open, submitting, list, result, conflict, error } = view
   const busy = useWindowState(areChangesDisabled) || submitting
   const bodyId = useId()
-  const { rows = [], unlisted = [] } = Object.groupBy(changedFiles(changes, view), (file) =>
-    isMadeByCanvas(file) ? 'unlisted' : 'rows',
+  const files = changedFiles(changes, view)
+  const madeCanvas = files.some(({ path, kind }) => kind === 'added' && path === 'canvas/index.json')
+  const { rows = [], unlisted = [] } = Object.groupBy(files, (file) =>
+    madeCanvas && isMadeByCanvas(file) ? 'unlisted' : 'rows',
   )
   const undone = result?.undone ?? changes.undone ?? false
   const undoAction = findUndoAction(changes, view, undone)
