@@ -475,19 +475,23 @@ describe('undoing a turn', () => {
     { hidden: 'node_modules/x/index.js', rules: 'node_modules/\n', kept: '/node_modules\n' },
     { hidden: 'dist/x.js', rules: 'unused\ndist\n', kept: '/dist\n' },
     { hidden: 'its [1].txt', rules: '*\n!/src/\n', kept: '/its \\[1\\].txt\n' },
-  ])('keeps $hidden hidden, which stays, and nothing of the person', async ({ hidden, rules, kept }) => {
-    await write({ '.gitignore': 'logs\n', 'my.txt': 'mine' })
-    before = await checkpoints.snapshotForTurn(project)
-    await write({ [hidden]: 'key', '.gitignore': `logs\n${rules}` })
-    after = await checkpoints.snapshot(project)
-    const left = { [hidden]: 'key', '.gitignore': `logs\n${kept}` }
-    await checkpoints.snapshotForTurn(project) // leaves out what the turn has hidden
-    await checkpoints.undo(project, { before, after })
-    expect(await workspace()).toMatchObject(left)
-    await checkpoints.restore(project, after)
-    await checkpoints.restore(project, before)
-    expect(await workspace()).toMatchObject(left)
-  })
+    { folder: 'lib/', hidden: 'its.txt', rules: '*.txt\n', kept: '/its.txt\n' },
+  ])(
+    'keeps $hidden hidden, which stays, and nothing of the person',
+    async ({ folder = '', hidden, rules, kept }) => {
+      await write({ [`${folder}.gitignore`]: 'logs\n', [`${folder}my.txt`]: 'mine' })
+      before = await checkpoints.snapshotForTurn(project)
+      await write({ [folder + hidden]: 'key', [`${folder}.gitignore`]: `logs\n${rules}` })
+      after = await checkpoints.snapshot(project)
+      const left = { [folder + hidden]: 'key', [`${folder}.gitignore`]: `logs\n${kept}` }
+      await checkpoints.snapshotForTurn(project) // leaves out what the turn has hidden
+      await checkpoints.undo(project, { before, after })
+      expect(await workspace()).toMatchObject(left)
+      await checkpoints.restore(project, after)
+      await checkpoints.restore(project, before)
+      expect(await workspace()).toMatchObject(left)
+    },
+  )
 
   test('takes back what git tracks, wherever it lies', async () => {
     const tracked = { 'build/config.js': '1', 'private/deep/key': '1', 'private/gone': '1' }

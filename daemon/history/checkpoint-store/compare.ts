@@ -57,8 +57,13 @@ export async function storedFile(store: string, tree: string, path: string): Pro
   return fileSide(await storedEntry(store, tree, path))
 }
 
-/** The file, link or folder that a stored tree holds at a path. */
-export async function storedEntry(store: string, tree: string, path: string) {
+/** What a stored tree holds in a folder. */
+export async function storedNames(store: string, tree: string, folder: string): Promise<Set<string>> {
+  const entry = folder === '' ? { mode: TREE_MODE, oid: tree } : await storedEntry(store, tree, folder)
+  return new Set(entry?.mode === TREE_MODE ? (await readTree(store, entry.oid)).map(({ name }) => name) : [])
+}
+
+async function storedEntry(store: string, tree: string, path: string) {
   let entry: Pick<TreeEntry, 'mode' | 'oid'> | undefined = { mode: TREE_MODE, oid: tree }
   for (const name of path.split('/')) {
     if (entry?.mode !== TREE_MODE) return undefined

@@ -1,7 +1,7 @@
 import { joinPath, parentOf } from '../../core/files/slash-path.ts'
 import { readObject } from '../checkpoint-objects/read.ts'
 import { writeObjectAtOnce } from '../checkpoint-objects/write.ts'
-import { type FileChange, type FileSide, storedEntry, type StoredSnapshot } from './compare.ts'
+import { type FileChange, type FileSide, storedNames, type StoredSnapshot } from './compare.ts'
 import { gitignoreRules } from './coverage.ts'
 import { allFolders, folderAt } from './recorded-folder.ts'
 import { FOLDER_KIND, NOT_LOOKED_AT } from './scan-entries.ts'
@@ -26,8 +26,12 @@ export async function keepHidden(
     const base = parentOf(path)
     const [now, next] = await Promise.all([read(from), read(to)])
     const hidden: string[] = []
-    for (const entry of uncovered(current, base, { now, next }))
-      if (!(await storedEntry(store, target.tree, joinPath(base, entry)))) hidden.push(ruleFor(entry))
+    for (const [place, names] of uncovered(current, base, { now, next })) {
+      const recorded = await storedNames(store, target.tree, place)
+      hidden.push(
+        ...names.filter((name) => !recorded.has(name)).map((name) => ruleFor(joinPath(place, name), base)),
+      )
+    }
     if (hidden.length === 0) return change
 
     const lines = next.split('\n')
@@ -39,25 +43,30 @@ export async function keepHidden(
   return (await Promise.all(kept)).filter((change) => change !== undefined)
 }
 
-/** What a folder's `.gitignore` hides now and wouldn't with its next text, as paths within the folder. */
-function uncovered({ root }: Snapshot, base: string, { now, next }: { now: string; next: string }): string[] {
+/** What a `.gitignore` file hides now and wouldn't with its next text: names by their folder. */
+function uncovered(
+  { root }: Snapshot,
+  base: string,
+  { now, next }: { now: string; next: string },
+): [string, string[]][] {
   const folder = folderAt(root, base)
   if (!folder) return []
-  const [rulesNow, rulesNext] = [now, next].map((text) =>
-    folder.inherited.within(base, gitignoreRules(Buffer.from(text))),
-  )
-  return Array.from(allFolders(folder)).flatMap(([place, { leftOut }]) =>
-    Array.from(leftOut).flatMap(([name, kind]) => {
+  const rules = (text: string) => folder.inherited.within(base, gitignoreRules(Buffer.from(text)))
+  const [rulesNow, rulesNext] = [rules(now), rules(next)]
+  const found = Array.from(allFolders(folder, base), ([place, { leftOut }]): [string, string[]] => {
+    const names = Array.from(leftOut).filter(([name, kind]) => {
       const isPackages = name === 'node_modules' // no snapshot looks at them, but git does
-      if (kind === NOT_LOOKED_AT && !isPackages) return []
-      const entry = joinPath(place, name)
-      const path = joinPath(base, entry)
+      if (kind === NOT_LOOKED_AT && !isPackages) return false
+      const path = joinPath(place, name)
       const isFolder = kind === FOLDER_KIND || isPackages
-      return rulesNow!.names(path, isFolder) && !rulesNext!.names(path, isFolder) ? [entry] : []
-    }),
-  )
+      return rulesNow.names(path, isFolder) && !rulesNext.names(path, isFolder)
+    })
+    return [place, names.map(([name]) => name)]
+  })
+  return found.filter(([, names]) => names.length > 0)
 }
 
-function ruleFor(path: string) {
-  return `/${path.replace(/[\\*?[\]]| $/g, '\\$&').replaceAll('\n', '?')}`
+function ruleFor(path: string, base: string) {
+  const relative = base === '' ? path : path.slice(base.length + 1)
+  return `/${relative.replace(/[\\*?[\]]| $/g, '\\$&').replaceAll('\n', '?')}`
 }
