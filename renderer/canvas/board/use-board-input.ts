@@ -189,11 +189,14 @@ function listenToClipboard(
     if (cuts) deleteNodes(session, ids)
   }
   async function paste(event: ClipboardEvent) {
-    if (!isOurs() || !event.clipboardData) return
-    event.preventDefault()
+    if (!event.clipboardData || event.defaultPrevented) return
     // The event's data is gone after the first `await`.
     const cells = copiedCells(event.clipboardData)
     const [text, files] = [event.clipboardData.getData('text/plain'), [...event.clipboardData.files]]
+    // A new node's prompt has the focus, and can't take a picture.
+    const isPicture = files.length > 0 && !text && surface.contains(document.activeElement)
+    if (!isOurs() && !isPicture) return
+    event.preventDefault()
     const { x, y } = pastePlace()
     const payload = (await readClipboardNodes()) ?? parseClipboardNodes(text)
     if (!payload && cells) return importCells(session, cells, { x, y })

@@ -114,6 +114,7 @@ test('nodes from the toolbar land beside each other, with their panel clear of i
 
 test('what is typed after adding a node goes into it, and undo takes back one that has nothing in it', async () => {
   const { page, savedNodes } = await openCanvasWindow(app, { nodes: [] })
+  const picture = await testPicture()
   const add = async (name: string, field: string) => {
     await page.getByRole('button', { name: 'Add node' }).click()
     await page.getByRole('menuitem', { name, exact: true }).click()
@@ -127,9 +128,14 @@ test('what is typed after adding a node goes into it, and undo takes back one th
   await page.keyboard.type('the owl')
   await add('Image', '.canvas-prompt')
   await page.keyboard.type('the fox')
+  await page.evaluate(`{
+    const data = new DataTransfer()
+    data.items.add(new File([Uint8Array.from(${JSON.stringify([...picture])})], 'fox.png', { type: 'image/png' }))
+    document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }))
+  }`)
   await expect
     .poll(savedNodes)
-    .toMatchObject([{ data: { text: 'the owl' } }, { data: { prompt: 'the fox' } }])
+    .toMatchObject([{ data: { text: 'the owl' } }, { data: { prompt: 'the fox' } }, { type: 'asset' }])
 })
 
 test('each uploaded file is whole in sight', async () => {
