@@ -44,7 +44,7 @@ test('a new game project begins on the canvas, and shows its game when that firs
 
 test('the person plays, goes from page to page, and points at what they mean', async () => {
   const { page, game } = await playGame()
-  expect(await game.locator('body').evaluate(() => document.fullscreenEnabled)).toBe(true)
+  await expect.poll(() => game.locator('body').evaluate(() => document.fullscreenEnabled)).toBe(true)
   await game.getByText('Next').click()
   const location = page.locator('.preview-location')
   await expect.poll(() => location.textContent()).toBe('/two.html')
@@ -142,7 +142,7 @@ test('an undo changes neither the size of the game nor the file that is open', a
   await game.getByText('Level 9').waitFor()
   await page.locator('.turn-changes').getByRole('button', { name: 'Undo' }).click()
   await game.getByText('Level 1').waitFor()
-  expect(await game.locator('body').evaluate(() => innerWidth)).toBe(375)
+  await expect.poll(() => game.locator('body').evaluate(() => innerWidth)).toBe(375)
   await showPanel(page, 'Code')
   await page.getByRole('treeitem', { name: 'two.html', selected: true }).waitFor()
 })
