@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react'
-import { serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
 import { t } from '../../i18n/translate.ts'
 import { ProposalPanel, ProposalReview } from '../documents/proposal-panel.tsx'
 import type { TextModels } from '../model/node-views.ts'
+import { copiedTable } from './cell-text.ts'
 import { TablePreview } from './table-preview.tsx'
 import type { CanvasTableStore } from './table-store.ts'
 import './texts.ts'
@@ -35,7 +35,7 @@ export function TableAiPanel({ tableId, store, textModels }: TableAiPanelProps) 
             discard: t('tableNode.discardDraft'),
             replace: t('tableNode.replace'),
           }}
-          copiedText={() => serializeDelimitedTable(proposal, '\t')}
+          copiedText={() => copiedTable(proposal)}
           onDiscard={() => store.changeGeneration(tableId, { proposal: undefined, error: undefined })}
           onReplace={() => void store.applyGeneration(tableId)}
         >

@@ -8,7 +8,7 @@ import {
   type ReactNode,
   type RefObject,
 } from 'react'
-import { canvasCell, type CanvasTable } from '#shared/canvas/canvas-table/index.ts'
+import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import type { CanvasTableColumn, CanvasTableRow } from '#shared/canvas/schemas/canvas-table-schema.ts'
 import { t } from '../../i18n/translate.ts'
 import { classes } from '../../ui/kit/classes.ts'
@@ -23,8 +23,6 @@ const DEFAULT_COLUMN_WIDTH = 180
 const MAX_PLAIN_ROWS = 64
 const MAX_PLAIN_COLUMNS = 12
 const INITIAL_VIEWPORT = { width: 800, height: 600 }
-/** No column is wide enough to show more, and laying out 10,000 characters a cell would slow scrolling. */
-const MAX_SHOWN_CHARACTERS = 300
 
 export interface CellPlace {
   row: number
@@ -162,14 +160,6 @@ const GridCell = memo(function GridCell({ row, at, column, index, renderCell }: 
 
 function emptyCell() {
   return <td aria-hidden />
-}
-
-export function cellText(row: CanvasTableRow | undefined, columnId: string): string {
-  return String(canvasCell(row, columnId) ?? '')
-}
-
-export function shownCellText(row: CanvasTableRow, columnId: string): string {
-  return cellText(row, columnId).slice(0, MAX_SHOWN_CHARACTERS)
 }
 
 export function columnWidth({ width = DEFAULT_COLUMN_WIDTH }: CanvasTableColumn): number {

@@ -1,9 +1,9 @@
 import { useSyncExternalStore } from 'react'
-import { serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
 import { t } from '../../i18n/translate.ts'
 import { RetryNotice } from '../../shell/window/retry-notice.tsx'
 import { UnsavedWorkNotice } from '../client/unsaved-work-notice.tsx'
 import { ConflictNotice } from '../documents/document-notices.tsx'
+import { copiedTable } from './cell-text.ts'
 import { isDirty, type TableConflict } from './table-session.ts'
 import type { CanvasTableStore } from './table-store.ts'
 import '../texts.ts'
@@ -36,7 +36,7 @@ export function TableNotices({ store }: { store: CanvasTableStore }) {
         <UnsavedWorkNotice
           key={local.id}
           message={t('canvasTable.stranded', { title: local.title || t('assetCanvas.node.table') })}
-          onCopy={() => navigator.clipboard.writeText(serializeDelimitedTable(local, '\t'))}
+          onCopy={() => navigator.clipboard.writeText(copiedTable(local))}
           onDiscard={() => store.discard(local.id)}
         />
       ))}

@@ -1,7 +1,8 @@
 import { memo, useRef } from 'react'
 import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { t } from '../../i18n/translate.ts'
-import { shownCellText, TableGrid } from './table-grid.tsx'
+import { shownCellText } from './cell-text.ts'
+import { TableGrid } from './table-grid.tsx'
 import './texts.ts'
 
 export const TablePreview = memo(function TablePreview({ table }: { table: CanvasTable }) {

@@ -68,6 +68,8 @@ addTexts({
     deleteRow: ['Delete row', '删除行'],
     deleteRowNumber: ['Delete row {{number}}', '删除第 {{number}} 行'],
     cell: ['Row {{row}}, {{column}}', '第 {{row}} 行，{{column}}'],
+    oldValue: ['{{cell}}: the old value is back', '{{cell}}：已恢复原来的值'],
+    misfit: ['“{{text}}” doesn’t fit. {{reason}}', '“{{text}}”不符合要求。{{reason}}'],
     pasteHint: [
       'Paste cells from any spreadsheet · Enter edits · Shift and arrows select',
       '可从任意电子表格粘贴单元格 · Enter 编辑 · Shift 加方向键选择',

@@ -16,7 +16,7 @@ import { t } from '../../i18n/translate.ts'
 import type { PickedFile } from '../../widgets/composer/attachments/attachment-drafts.ts'
 import { nodeBox, nodeSize, placeBelowOverlaps, snapPosition, type Size } from '../model/board-layout.ts'
 import type { TreeNode } from '../model/node-tree.ts'
-import { ownDecimalSign } from '../tables/spreadsheet/table-edits.ts'
+import { ownDecimalSign } from '../tables/cell-text.ts'
 import '../texts.ts'
 import {
   classifyImportFile,

@@ -1,8 +1,8 @@
-import { serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
 import { isCanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { foundDraftContents, type FoundDraft } from '../client/found-drafts.ts'
 import { boundsOf, nodeBox } from '../model/board-layout.ts'
+import { copiedTable } from '../tables/cell-text.ts'
 import {
   clipboardExtras,
   nodeClipboardPayload,
@@ -45,7 +45,7 @@ function boardPayload(projectId: string, boards: readonly unknown[]): ClipboardP
 
 function readableText(content: unknown) {
   if (typeof content === 'string') return content
-  if (isCanvasTable(content)) return serializeDelimitedTable(content, '\t')
+  if (isCanvasTable(content)) return copiedTable(content)
   const { title, markdown } = asRecord(content)
   if (typeof title === 'string' && typeof markdown === 'string') return `# ${title}\n\n${markdown}`
   return JSON.stringify(content, undefined, 2)

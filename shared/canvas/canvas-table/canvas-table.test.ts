@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { UnclearNumberError } from './column-cells.ts'
+import { readTypedCell, UnclearNumberError } from './column-cells.ts'
 import {
   formatRows,
   importCanvasCsv,
@@ -40,6 +40,17 @@ test.each([
   ['0', 'boolean', false],
 ] as const)('%j in a %s column is %j', (text, type, cell) => {
   expect(parseCanvasCell(text, type)).toBe(cell)
+})
+
+test.each([
+  ['1,250', '.', 1250],
+  ['1,250', ',', 1.25],
+  ['28,5', '.', 28.5],
+  ['1.250', ',', 1250],
+  ['１２５．５', ',', 125.5],
+  ['－１，２５０', '.', -1250],
+] as const)('"%s", typed where "%s" is the decimal sign, is %d', (text, sign, number) => {
+  expect(readTypedCell(text, 'number', sign)).toBe(number)
 })
 
 test('text that is no number or boolean is refused', () => {

@@ -1,5 +1,5 @@
 import type { CanvasCell, CanvasTableColumn } from '../schemas/canvas-table-schema.ts'
-import { readCell } from './index.ts'
+import { parseCanvasCell, readCell } from './index.ts'
 import { misfitProblem, type CellPlace } from './table-problem.ts'
 
 /** The other sign may separate thousands. */
@@ -70,6 +70,16 @@ export function readColumns(
   })
 }
 
+/** The value of typed text, read like one pasted cell. Throws a sentence for the person when it doesn't fit. */
+export function readTypedCell(text: string, type: CanvasTableColumn['type'], usual: DecimalSign): CanvasCell {
+  return parseCanvasCell(type === 'number' ? plainNumber(text, shownSign([text]) ?? usual) : text, type)
+}
+
+/** Numbers are written without thousands separators. */
+export function formatCell(cell: CanvasCell | undefined, sign: DecimalSign): string {
+  return typeof cell === 'number' ? String(cell).replace('.', sign) : String(cell ?? '')
+}
+
 function onlyOne<T>(values: Set<T>): T | undefined {
   return values.size === 1 ? [...values][0] : undefined
 }
@@ -85,7 +95,13 @@ function shownSign(fields: readonly string[]): DecimalSign | undefined {
 
 /** `null` for an empty text, `undefined` for one that is no number with this decimal sign. */
 function readNumber(text: string, sign: DecimalSign): CanvasCell | undefined {
-  const withPoint = sign === '.' ? text : text.replace(/[.,]/g, (each) => (each === '.' ? ',' : '.'))
+  return readCell(plainNumber(text, sign), 'number')
+}
+
+/** With a decimal point, without thousands separators, and in the digits of ASCII: Chinese keyboards also write "１２５". */
+function plainNumber(text: string, sign: DecimalSign): string {
+  const ascii = text.replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0))
+  const withPoint = sign === '.' ? ascii : ascii.replace(/[.,]/g, (each) => (each === '.' ? ',' : '.'))
   const typed = withPoint.trim().replace('−', '-')
-  return readCell(WITH_THOUSANDS.test(typed) ? typed.replace(/[,\s'’]/g, '') : typed, 'number')
+  return WITH_THOUSANDS.test(typed) ? typed.replace(/[,\s'’]/g, '') : typed
 }

@@ -7,15 +7,15 @@ import {
   MAX_TABLE_TEXT_LENGTH,
 } from '../canvas-limits.ts'
 import type { CanvasTable } from '../schemas/canvas-table-schema.ts'
-import { readColumns, type DecimalHints, type DecimalSign } from './column-cells.ts'
+import { formatCell, readColumns, type DecimalHints, type DecimalSign } from './column-cells.ts'
 import { canvasCell, createEmptyRow, createTextColumn } from './index.ts'
 import { tableProblem } from './table-problem.ts'
 
-/** In a cell on the clipboard. */
-const NEEDS_QUOTES = /[\t\r\n]/
-
 /** Most spreadsheets write ";" where "," is the decimal sign. */
 export type Delimiter = ',' | ';' | '\t'
+
+/** An import must see which sign separates the cells, so the other one is quoted too, but not in numbers such as "1,5". */
+const NEEDS_QUOTES = { ',': /[,;"\r\n]/, ';': /[;"\r\n]|,(?!\d+$)/, '\t': /[\t\r\n]/ }
 
 interface Field {
   field: string
@@ -37,7 +37,7 @@ export function parseDelimitedTable(text: string, delimiter: Delimiter): string[
 export function parseCopiedCells(text: string): string[][] {
   return parseRows(text, '\t', (at) => {
     const quoted = text[at] === '"' ? readQuoted(text, at) : undefined
-    const isQuoted = quoted && endsField(text[quoted.end], '\t') && NEEDS_QUOTES.test(quoted.field)
+    const isQuoted = quoted && endsField(text[quoted.end], '\t') && NEEDS_QUOTES['\t'].test(quoted.field)
     return isQuoted ? quoted : readBare(text, at, '\t')
   })
 }
@@ -62,17 +62,21 @@ function parseRows(text: string, delimiter: Delimiter, readField: (at: number) =
 }
 
 /** The column titles, then the rows; CR LF between lines, and no byte order mark. With tabs it is text for the clipboard. */
-export function serializeDelimitedTable({ columns, rows }: CanvasTable, delimiter: Delimiter): string {
+export function serializeDelimitedTable(
+  { columns, rows }: CanvasTable,
+  delimiter: Delimiter,
+  sign: DecimalSign = '.',
+): string {
   const lines = [
     columns.map(({ title }) => title),
-    ...rows.map((row) => columns.map(({ id }) => String(canvasCell(row, id) ?? ''))),
+    ...rows.map((row) => columns.map(({ id }) => formatCell(canvasCell(row, id), sign))),
   ]
   return formatRows(lines, delimiter)
 }
 
 export function formatRows(lines: readonly string[][], delimiter: Delimiter): string {
-  const special = delimiter === '\t' ? NEEDS_QUOTES : /[,;"\r\n]/
-  const quote = (field: string) => (special.test(field) ? `"${field.replaceAll('"', '""')}"` : field)
+  const quote = (field: string) =>
+    NEEDS_QUOTES[delimiter].test(field) ? `"${field.replaceAll('"', '""')}"` : field
   return lines.map((fields) => fields.map(quote).join(delimiter)).join('\r\n')
 }
 

@@ -1,4 +1,6 @@
 import {
+  useEffect,
+  useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -8,10 +10,14 @@ import {
   type Ref,
 } from 'react'
 import { MAX_TABLE_CELL_LENGTH } from '#shared/canvas/canvas-limits.ts'
-import { parseCanvasCell } from '#shared/canvas/canvas-table/index.ts'
+import { formatCell, readTypedCell } from '#shared/canvas/canvas-table/column-cells.ts'
 import type { CanvasCell, CanvasTableColumn } from '#shared/canvas/schemas/canvas-table-schema.ts'
 import { errorText } from '../../../client/api-error.ts'
+import { t } from '../../../i18n/translate.ts'
 import { classes } from '../../../ui/kit/classes.ts'
+import { useToast } from '../../../ui/overlays/toast.tsx'
+import { ownDecimalSign } from '../cell-text.ts'
+import '../texts.ts'
 import { isCellBlock } from './table-edits.ts'
 
 /** The keys that leave a cell. After typing over it the arrows do too; after Enter or F2 they move the caret. */
@@ -23,6 +29,8 @@ export interface CellEditorHandle {
   /** Ends the typing. False when the text doesn't fit the column: the field then stays, with the reason. */
   finish: () => boolean
 }
+
+const MAX_TOLD_CHARACTERS = 60
 
 interface Typing {
   mode: keyof typeof LEAVING_KEYS
@@ -59,6 +67,7 @@ export function TableCellEditor(props: TableCellEditorProps) {
   const { ref, value, label, type, onCommit, onRevert, onPasteCells, onGridKey, onGridCopy } = props
   const field = useRef<HTMLTextAreaElement>(null)
   const isComposing = useRef(false)
+  const toast = useToast()
   const [typed, setTyping] = useState<Typing>()
   const isOvertaken = typed && !typed.isDirty && typed.committed !== value // by an undo or someone else's edit
   const typing = isOvertaken ? begin(typed.mode, value) : typed
@@ -66,14 +75,21 @@ export function TableCellEditor(props: TableCellEditorProps) {
     if (!typing && document.activeElement === field.current) field.current!.select()
   })
 
+  /** Text that doesn't fit takes back what was stored of its beginning, such as the 1 of "1x". */
   function committed(state: Typing): Typing {
+    const sign = ownDecimalSign()
     try {
-      const cell = parseCanvasCell(state.text, type)
+      const cell = readTypedCell(state.text, type, sign)
       const hasUndo = onCommit(cell, !state.hasUndo) || state.hasUndo
-      return { ...state, committed: String(cell ?? ''), hasUndo, isDirty: false, error: undefined }
+      return { ...state, committed: formatCell(cell, sign), hasUndo, isDirty: false, error: undefined }
     } catch (error) {
-      return { ...state, error: errorText(error) }
+      return { ...reverted(state), error: errorText(error) }
     }
+  }
+  function reverted(state: Typing): Typing {
+    const isStored = state.hasUndo && state.committed !== state.original && state.committed === value
+    if (isStored) onRevert()
+    return isStored ? { ...state, committed: state.original, hasUndo: false } : state
   }
   function change(text: string) {
     const next = { ...(typing ?? begin('type', value)), text, isDirty: true }
@@ -88,6 +104,16 @@ export function TableCellEditor(props: TableCellEditorProps) {
     setTyping(typing ? { ...typing, mode: 'edit' } : begin('edit', value))
     if (!typing) field.current!.setSelectionRange(value.length, value.length)
   }
+  function leave() {
+    const result = typing?.isDirty ? committed(typing) : undefined
+    setTyping(undefined)
+    if (!result?.isDirty) return
+    const text = result.text.slice(0, MAX_TOLD_CHARACTERS)
+    const description = t('tableNode.misfit', { text, reason: result.error! })
+    toast({ title: t('tableNode.oldValue', { cell: label }), description, tone: 'warning' })
+  }
+  const leaveWithTable = useEffectEvent(leave)
+  useEffect(() => () => leaveWithTable(), [])
   useImperativeHandle(ref, () => ({
     focus: () => field.current!.focus({ preventScroll: true }),
     edit,
@@ -104,7 +130,7 @@ export function TableCellEditor(props: TableCellEditorProps) {
     if (!typing) return onGridKey(event)
     if (key === 'Escape') {
       event.stopPropagation() // only a second Escape closes the dialog
-      if (typing.hasUndo && typing.committed !== typing.original) onRevert()
+      reverted(typing)
       return setTyping(undefined)
     }
     const isLineBreak = key === 'Enter' && type === 'text' && (shiftKey || altKey)
@@ -147,7 +173,8 @@ export function TableCellEditor(props: TableCellEditorProps) {
         onFocus={({ currentTarget }) => typing || currentTarget.select()}
         onBlur={() => {
           isComposing.current = false
-          finish()
+          if (document.activeElement === field.current) finish() // another window has the focus
+          else leave()
         }}
         onKeyDown={handleKey}
         onPaste={paste}

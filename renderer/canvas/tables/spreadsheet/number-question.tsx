@@ -1,8 +1,12 @@
-import type { DecimalSign, UnclearNumberError } from '#shared/canvas/canvas-table/column-cells.ts'
+import {
+  formatCell,
+  type DecimalSign,
+  type UnclearNumberError,
+} from '#shared/canvas/canvas-table/column-cells.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
-import { ownDecimalSign } from './table-edits.ts'
+import { ownDecimalSign } from '../cell-text.ts'
 import '../texts.ts'
 
 interface NumberQuestionProps {
@@ -12,8 +16,7 @@ interface NumberQuestionProps {
 
 /** Asks what a number such as "1.250" means, where neither its file nor the person's language tells. */
 export function NumberQuestion({ number: { place, readings }, onAnswer }: NumberQuestionProps) {
-  // To a German, "1.25" beside "1250" would be the question once more.
-  const shown = (sign: DecimalSign) => String(readings[sign]).replace('.', ownDecimalSign())
+  const shown = (sign: DecimalSign) => formatCell(readings[sign], ownDecimalSign())
   return (
     <Dialog
       open

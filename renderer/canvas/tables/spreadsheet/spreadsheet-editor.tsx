@@ -7,7 +7,8 @@ import { t } from '../../../i18n/translate.ts'
 import { TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { isTextEntryElement, undoRedoForKey } from '../../flow/canvas-keys.ts'
-import { cellText, ROW_HEIGHT, shownCellText, TableGrid, type CellPlace } from '../table-grid.tsx'
+import { cellText, ownDecimalSign, shownCellText } from '../cell-text.ts'
+import { ROW_HEIGHT, TableGrid, type CellPlace } from '../table-grid.tsx'
 import type { CanvasTableStore } from '../table-store.ts'
 import { TableCellEditor, type CellEditorHandle } from './cell-editor.tsx'
 import { locateSelection, placeAfterKey, revealCell, selectCells } from './cell-selection.ts'
@@ -21,7 +22,6 @@ import {
   clearCells,
   copiedCells,
   deleteRow,
-  ownDecimalSign,
   setCell,
 } from './table-edits.ts'
 import { useTableEdits } from './use-table-edits.ts'
@@ -30,6 +30,8 @@ import './spreadsheet.css'
 
 const FIRST_CELL = { row: 0, column: 0 }
 const LAST = Infinity
+/** Marks the clipboard's text as this table's own. */
+const OWN_CELLS = 'application/x-brivalto-cells'
 
 export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; store: CanvasTableStore }) {
   const edits = useTableEdits(store, table.id)
@@ -84,16 +86,16 @@ export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; s
     event.preventDefault()
     event.stopPropagation()
     event.clipboardData.setData('text/plain', copiedCells(table, range))
+    event.clipboardData.setData(OWN_CELLS, '')
     if (event.type === 'cut') edits.apply((current) => clearCells(current, range))
   }
 
   function pasteCells(clipboard: DataTransfer) {
     const text = clipboard.getData('text/plain')
     const { top: row, left: column } = range
-    // Spreadsheet programs also copy HTML. Text alone is this table's own or a program's, with a decimal point.
-    const usual = clipboard.types.includes('text/html')
-      ? [ownDecimalSign()]
-      : (['.', ownDecimalSign()] as const)
+    // Spreadsheet programs also copy HTML. Text alone may be a program's, with a decimal point.
+    const isFromTable = clipboard.types.some((type) => type === 'text/html' || type === OWN_CELLS)
+    const usual = isFromTable ? [ownDecimalSign()] : (['.', ownDecimalSign()] as const)
     const pasted = edits.apply((current, answer) =>
       pasteCanvasCells(current, text, row, column, { answer, usual }),
     )

@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 import { MAX_TABLE_COLUMNS, MAX_TABLE_ROWS, MAX_TABLE_TEXT_LENGTH } from '#shared/canvas/canvas-limits.ts'
-import { importCanvasCsv, serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
+import { importCanvasCsv } from '#shared/canvas/canvas-table/delimited-text.ts'
 import { saveBlob } from '../../../client/downloads.ts'
 import { t } from '../../../i18n/translate.ts'
 import {
@@ -13,7 +13,7 @@ import {
 } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { readTextFile } from '../../transfer/text-file.ts'
-import { ownDecimalSign } from './table-edits.ts'
+import { copiedTable, exportedCsv, ownDecimalSign } from '../cell-text.ts'
 import type { TableEdits } from './use-table-edits.ts'
 import '../texts.ts'
 
@@ -27,13 +27,13 @@ export function SpreadsheetToolbar({ edits, onAddRow, onAddColumn }: Spreadsheet
   const chooser = useRef<HTMLInputElement>(null)
   const { local: table, undo, redo } = edits.session()
   const copy = () =>
-    navigator.clipboard.writeText(serializeDelimitedTable(table, '\t')).then(
+    navigator.clipboard.writeText(copiedTable(table)).then(
       () => edits.setMessage({ role: 'status', text: t('tableNode.copied') }),
       () => edits.fail(t('tableNode.copyFailed')),
     )
   const exportCsv = () => {
     // Without the byte order mark, spreadsheet programs guess another encoding.
-    const file = new Blob(['\uFEFF', serializeDelimitedTable(table, ',')], { type: 'text/csv;charset=utf-8' })
+    const file = new Blob(['\uFEFF', exportedCsv(table)], { type: 'text/csv;charset=utf-8' })
     saveBlob(file, `${table.title || 'table'}.csv`)
   }
   const importCsv = async (file: File) => {

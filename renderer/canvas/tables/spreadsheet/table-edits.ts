@@ -1,5 +1,4 @@
 import { readColumns, type DecimalSign } from '#shared/canvas/canvas-table/column-cells.ts'
-import { serializeDelimitedTable } from '#shared/canvas/canvas-table/delimited-text.ts'
 import {
   createEmptyRow,
   createTextColumn,
@@ -12,7 +11,7 @@ import type {
   CanvasTableRow,
 } from '#shared/canvas/schemas/canvas-table-schema.ts'
 import { t } from '../../../i18n/translate.ts'
-import { cellText } from '../table-grid.tsx'
+import { cellText, copiedTable, ownDecimalSign } from '../cell-text.ts'
 import type { CellRange } from './cell-selection.ts'
 import '../texts.ts'
 
@@ -70,11 +69,6 @@ export function convertColumn(
   return { ...changed, rows: table.rows.map((row, at) => withCell(row, columnId, cells[at]!)) }
 }
 
-/** How spreadsheet programs on this computer write numbers. */
-export function ownDecimalSign(): DecimalSign {
-  return (0.5).toLocaleString(navigator.language).includes(',') ? ',' : '.'
-}
-
 export function setCell(table: CanvasTable, rowId: string, columnId: string, cell: CanvasCell): CanvasTable {
   return { ...table, rows: table.rows.map((row) => (row.id === rowId ? withCell(row, columnId, cell) : row)) }
 }
@@ -97,7 +91,7 @@ export function copiedCells(table: CanvasTable, { top, bottom, left, right }: Ce
     .map((column) => ({ ...column, title: cellText(first, column.id) }))
   const { title } = columns[0]!
   if (top === bottom && left === right && !isCellBlock(title)) return title
-  return serializeDelimitedTable({ ...table, columns, rows }, '\t') // the first row stands in for the header
+  return copiedTable({ ...table, columns, rows }) // the first row stands in for the header
 }
 
 export function isCellBlock(text: string): boolean {
