@@ -20,6 +20,7 @@ import { App } from './application.tsx'
 import { RuntimeNotice } from './runtime-notice.tsx'
 import { applyStoredLook } from './stored-look.ts'
 import { refuseStrayDrops } from './stray-drops.ts'
+import { keepTextUndo } from './text-undo.ts'
 import './texts.ts'
 
 const root = document.getElementById('root')
@@ -29,6 +30,7 @@ const keyAccepted = acceptBrowserKey() // before anything reads the address
 openStartProject()
 applyStoredLook() // before the first paint
 refuseStrayDrops()
+keepTextUndo()
 pushWindowMenuLabels()
 const [accountClient] = await Promise.all([
   openAccountService(),

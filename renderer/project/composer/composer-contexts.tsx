@@ -43,9 +43,11 @@ export function ComposerContexts({ draft, session }: ComposerContextsProps) {
               onRemove={() => session.update({ skillRequest: undefined })}
             />
           )}
-          {gathered.map(({ key, context: { kind, label } }) => (
+          {gathered.map(({ key, context: { kind, label } }, index) => (
             <ContextChip
-              key={key}
+              // The board's own key changes at each letter that is typed on it. Replacing the chip would end the browser's
+              // undo step there.
+              key={index}
               kind={kind}
               label={label}
               onRemove={() => removeContext(projectWindow, key)}

@@ -126,6 +126,9 @@ test('what is typed after adding a node goes into it, and undo takes back one th
 
   await add('Text', '.canvas-text-output')
   await page.keyboard.type('the owl')
+  await page.keyboard.press('Control+z') // takes back a word or more, not a letter
+  expect(await page.locator('.canvas-text-output').inputValue()).toBe('')
+  await page.keyboard.press('Control+Shift+z')
   await add('Image', '.canvas-prompt')
   await page.keyboard.type('the fox')
   await page.evaluate(`{
