@@ -5,8 +5,11 @@ export interface SkillMentionRange {
   name: string
 }
 
-/** "$name" at the beginning or after a blank, up to the first place where a word can end. */
-const MENTION = /(?<=^|\s)\$([a-z\d][\w.-]*?)(?=$|[\s,!?;:)\]}]|\.(?:$|\s))/gi
+/**
+ * "$name" at the beginning or after a blank, up to the first place where a word can end. `[^!-~]` is a blank or what isn't
+ * ASCII, such as "，" or the Chinese word that follows without a blank.
+ */
+const MENTION = /(?<=^|\s)\$([a-z\d][\w.-]*?)(?=$|[^!-~]|[,!?;:)\]}]|\.(?:$|[^!-~]))/gi
 
 /** Where a text names Skills that there are; any other "$name" is just text. */
 export function skillMentionRanges(text: string, available: readonly string[]): SkillMentionRange[] {

@@ -31,7 +31,7 @@ export function userMessage(input: NativeTurnInput, staged: readonly string[]) {
 }
 
 function command(name: string, afterMention: string): string {
-  return joinPresent(' ', [`/${name}`, afterMention.replace(/^[.,!?;:)\]}]+/, '').trim()])
+  return joinPresent(' ', [`/${name}`, afterMention.replace(/^[.,!?;:)\]}，。！？；：）]+/, '').trim()])
 }
 
 function joinPresent(separator: string, texts: (string | false)[]): string {

@@ -10,6 +10,7 @@ test.each([
   { text: 'a$art $artistic ($art)', names: [] },
   { text: '$art. And $art)', names: ['art', 'art'] },
   { text: 'See $art.md', names: [] },
+  { text: '$art，画一只狐狸。再用 $art画猫头鹰 $art。', names: ['art', 'art', 'art'] },
 ])('"$text" names $names', ({ text, names }) => {
   const ranges = skillMentionRanges(text, ['art'])
   expect(ranges.map(({ name }) => name)).toEqual(names)
