@@ -56,7 +56,17 @@ export function ConversationMenu(props: ConversationMenuProps) {
         className="conversation-popover"
         label={t('conversations.label')}
       >
-        <MenuContent {...props} search={search} onSearch={setSearch} onClose={close} />
+        <MenuContent
+          {...props}
+          search={search}
+          onSearch={setSearch}
+          onClose={close}
+          onShowInstructions={() => {
+            close()
+            trigger.current!.focus() // the dialog gives it back there
+            props.onShowInstructions()
+          }}
+        />
       </Popover>
     </>
   )
@@ -143,14 +153,7 @@ function MenuContent(props: MenuContentProps) {
           {t('conversations.showArchived')}
         </PlainButton>
         {conversationId && (
-          <button
-            type="button"
-            className="conversation-menu-link"
-            onClick={() => {
-              onClose()
-              props.onShowInstructions()
-            }}
-          >
+          <button type="button" className="conversation-menu-link" onClick={props.onShowInstructions}>
             <FileTextIcon size="sm" />
             {t('conversations.instructions')}
           </button>

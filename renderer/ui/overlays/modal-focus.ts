@@ -31,14 +31,14 @@ export function focusableElements(root: HTMLElement): HTMLElement[] {
 export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose: () => void) {
   const root = useRef<Root>(null)
   const close = useEffectEvent(onClose)
-  const [focusedBefore] = useState(() => document.activeElement)
+  const [restoreFirst] = useState(focusRestorer)
 
   useEffect(() => {
     const modal = root.current!
     openModals.push(modal)
     // One of its fields may have taken the focus while it was drawn.
     const hasFocus = modal.contains(document.activeElement)
-    const before = hasFocus ? focusedBefore : document.activeElement
+    const restore = hasFocus ? restoreFirst : focusRestorer()
     makeBackgroundInert()
     if (!hasFocus) firstFocus(modal).focus()
 
@@ -60,9 +60,9 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
     return () => {
       changes.disconnect()
       document.removeEventListener('keydown', handleKey)
-      if (before instanceof HTMLElement) before.focus()
+      restore()
     }
-  }, [focusedBefore])
+  }, [restoreFirst])
   // In a layout effect, so that what replaces the modal can take the focus in the same commit.
   useLayoutEffect(() => {
     const modal = root.current!
@@ -72,6 +72,26 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
     }
   }, [])
   return root
+}
+
+/** Returns the function that gives the focus back to what has it now, with its caret or selection. */
+function focusRestorer() {
+  const focused = document.activeElement
+  const selection = getSelection()
+  const range =
+    focused?.matches('[contenteditable]') && selection?.rangeCount ? selection.getRangeAt(0) : undefined
+  return () => {
+    if (!(focused instanceof HTMLElement)) return
+    focused.focus()
+    // Text fields keep their selection themselves; an editor would begin at its first letter.
+    if (range && focused.contains(range.startContainer))
+      selection?.setBaseAndExtent(
+        range.startContainer,
+        range.startOffset,
+        range.endContainer,
+        range.endOffset,
+      )
+  }
 }
 
 /** Makes everything below the topmost modal inert. What opens later, such as its menus, comes after it in the body. */

@@ -13,8 +13,8 @@ export function Modal({ onClose, backdropClassName, ...dialog }: ModalProps) {
   const root = useModalFocus(onClose)
   const pressBesideDialog = (event: MouseEvent) => {
     if (event.target !== event.currentTarget) return
-    if (event.detail < 2) onClose()
-    else event.preventDefault() // a double click on what opened the dialog: it stays open and keeps the focus
+    event.preventDefault() // the browser would take the focus from the dialog, or from what has it back by now
+    if (event.detail < 2) onClose() // after a double click on what opened the dialog it stays open
   }
   return createPortal(
     <div

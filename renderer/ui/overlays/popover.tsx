@@ -75,21 +75,27 @@ export function useDismissOnOutside(open: boolean, onClose: () => void, elements
     if (!open) return
     const panel = { contains: (target: EventTarget | null) => isInside(target) }
     openPanels.push(panel)
-    const press = ({ target }: PointerEvent) => {
+    const press = (target: EventTarget | null) => {
       const withLater = openPanels.slice(openPanels.indexOf(panel))
       if (!withLater.some((each) => each.contains(target)) && !isCovered(target)) close()
     }
+    const pressOnPage = ({ target }: PointerEvent) => press(target)
+    // A press in a frame, such as the game's, is only heard there. But it takes the focus from this window.
+    const pressInFrame = () =>
+      document.activeElement instanceof HTMLIFrameElement && press(document.activeElement)
     const key = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.isComposing || openPanels.at(-1) !== panel) return
       if (!isCovered(event.target)) closeOnEscape(event)
     }
     // Keys bubble to the root element after the controls inside and before the document, where dialogs listen.
     const root = document.documentElement
-    document.addEventListener('pointerdown', press, true)
+    document.addEventListener('pointerdown', pressOnPage, true)
+    window.addEventListener('blur', pressInFrame)
     root.addEventListener('keydown', key)
     return () => {
       openPanels.splice(openPanels.indexOf(panel), 1)
-      document.removeEventListener('pointerdown', press, true)
+      document.removeEventListener('pointerdown', pressOnPage, true)
+      window.removeEventListener('blur', pressInFrame)
       root.removeEventListener('keydown', key)
     }
   }, [open])

@@ -65,7 +65,7 @@ export function ChipSelect(props: ChipSelectProps) {
 
   const close = () => {
     setOpen(false)
-    chip.current?.focus()
+    chip.current?.focus({ preventScroll: true }) // it may close because somebody scrolls
   }
   const pick = (picked: string) => {
     close()
@@ -95,7 +95,7 @@ export function ChipSelect(props: ChipSelectProps) {
         className="canvas-chip-menu nodrag nowheel nokey"
         label={label}
       >
-        <ChipMenu {...props} onPick={pick} onClose={() => setOpen(false)} />
+        <ChipMenu {...props} onPick={pick} onClose={close} />
       </Popover>
     </>
   )
