@@ -97,7 +97,7 @@ export function SearchInput({
   initialFocus = false,
 }: SearchInputProps) {
   const clearOnEscape = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || !value) return
+    if (event.key !== 'Escape' || !value || event.nativeEvent.isComposing) return
     event.stopPropagation() // only a second Escape closes the dialog around it
     onChange('')
   }

@@ -89,13 +89,24 @@ test('typed commands do what they say, and a draft stays with its conversation',
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Leave plan mode' }).click()
   await expect.poll(() => prompt.textContent()).toBe('')
+  await page.keyboard.type('A coin costs $5') // no Skill, so Enter sends it
+  await page.keyboard.press('Enter')
+  await page.locator('.turn').getByText('Done.').waitFor()
 
-  await prompt.fill('Half a thought')
+  await page.keyboard.type('Half a th')
+  const palette = page.getByRole('dialog')
+  for (const leave of [() => page.keyboard.press('Escape'), () => page.mouse.click(5, 5)]) {
+    await page.keyboard.press('Control+k')
+    await palette.waitFor()
+    await leave()
+    await palette.waitFor({ state: 'detached' })
+  }
+  await page.keyboard.type('ought')
   await page.getByRole('button', { name: 'Add files and more' }).click()
   await page.getByRole('menuitem', { name: 'Commands and skills' }).click()
   await page.getByRole('option', { name: '/compact' }).click()
   expect(await prompt.textContent()).toBe('Half a thought')
-  await page.getByRole('button', { name: 'New conversation' }).click()
+  await page.getByRole('button', { name: 'New conversation', exact: true }).click()
   await expect.poll(() => prompt.textContent()).toBe('')
   await page.getByRole('button', { name: 'Conversations' }).click()
   await page.locator('.conversation-entry:not([aria-current])').click()

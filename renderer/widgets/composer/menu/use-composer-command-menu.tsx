@@ -129,9 +129,7 @@ export function useComposerCommandMenu(options: CommandMenuOptions): CommandMenu
       input.current?.focus()
       return true
     }
-    const passesOn =
-      (isTab && (event.shiftKey || items.length === 0)) ||
-      (isPlainEnter && items.length === 0 && active.trigger === '/')
+    const passesOn = (isTab && event.shiftKey) || ((isTab || isPlainEnter) && items.length === 0)
     if (passesOn) {
       query.close()
       return false
