@@ -25,8 +25,15 @@ test.each([
   },
   {
     read: parseStoredTurnEnd,
-    data: { version: 1, checkpoint: 'x', commit: A, files: 1, items: [{ path: 'a', kind: 'moved' }] },
-    expected: { version: 1, checkpoint: 'x', commit: A, files: 1 },
+    data: {
+      version: 1,
+      checkpoint: 'x',
+      commit: A,
+      asked: ['a'],
+      files: 1,
+      items: [{ path: 'a', kind: 'moved' }],
+    },
+    expected: { version: 1, checkpoint: 'x', commit: A, asked: ['a'], files: 1 },
   },
   {
     read: parseStoredTurnEnd,

@@ -24,12 +24,14 @@ export interface StoredTurnEnd {
   commit: string
   /** The snapshot to undo to, when it isn't the one with which the turn began: others changed files as well. */
   before?: string
+  /** As in `TurnRange`. */
+  asked?: string[]
   files: number
   items?: TurnChange[]
 }
 
 /** What the agent changed in a turn, and between which snapshots, where they aren't those around the turn. */
-export type TurnWork = Pick<StoredTurnEnd, 'before' | 'files' | 'items'> & { commit?: string }
+export type TurnWork = Pick<StoredTurnEnd, 'before' | 'asked' | 'files' | 'items'> & { commit?: string }
 
 export interface StoredCheckpointUndone {
   version: 1
@@ -48,6 +50,8 @@ export interface StoredCheckpointUndone {
 export interface TurnRange {
   before: string
   after: string
+  /** Files in which the agent's work can't be told from that of others, so that an undo has to ask. */
+  asked?: string[]
 }
 
 /** What is read here of a conversation's entries. */
@@ -69,7 +73,7 @@ export function parseStoredCheckpoint(data: unknown): StoredCheckpoint | undefin
 
 export function parseStoredTurnEnd(data: unknown): StoredTurnEnd | undefined {
   if (!isRecord(data) || data.version !== 1) return undefined
-  const { checkpoint, commit, before, files, items } = data
+  const { checkpoint, commit, before, asked, files, items } = data
   if (!isEntryId(checkpoint) || !isObjectId(commit) || !isCount(files)) return undefined
   const listed = Array.isArray(items) && items.length === files && items.every(isTurnChange)
   return {
@@ -77,6 +81,7 @@ export function parseStoredTurnEnd(data: unknown): StoredTurnEnd | undefined {
     checkpoint,
     commit,
     ...(isObjectId(before) && { before }),
+    ...(Array.isArray(asked) && asked.every((path) => typeof path === 'string') && { asked }),
     files,
     ...(listed && { items }),
   }
@@ -135,7 +140,9 @@ export function turnRange(branch: readonly SessionEntry[], checkpointId: string)
   if (!before) return undefined
   for (const entry of branch.slice(start + 1)) {
     const end = turnEndOf(entry)
-    if (end?.checkpoint === checkpointId) return { before: end.before ?? before.commit, after: end.commit }
+    if (end?.checkpoint !== checkpointId) continue
+    const { before: start = before.commit, commit: after, asked } = end
+    return { before: start, after, ...(asked && { asked }) }
   }
   return undefined
 }

@@ -79,9 +79,9 @@ export function createHistoryServices(needs: Needs) {
 
     /** What the agent changed between two of them. */
     async turnWork(project: ProjectRecord, from: string, to: string): Promise<TurnWork> {
-      const { before, after } = await agentWork.rangeOf(project, { before: from, after: to })
+      const { before, after, asked } = await agentWork.rangeOf(project, { before: from, after: to })
       const changes = await checkpoints.summarize(project, before, after, LINE_COUNT_LIMIT)
-      return { ...(before !== from && { before }), commit: after, ...changes }
+      return { ...(before !== from && { before }), ...(asked && { asked }), commit: after, ...changes }
     },
 
     /** Hands every project's stored workspace version to the write gate. */

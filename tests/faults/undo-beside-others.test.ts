@@ -15,8 +15,11 @@ import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
 const TURNS = Number(process.env.TEST_TURNS ?? 6)
-/** Files that both the agent and the person change. On the board, each has nodes of their own. */
+/** Files that both the agent and the person change. */
 const SHARED = ['player.js', 'level.js']
+const BOARD = 'canvas/boards/main.json'
+const DOCUMENT = 'canvas/documents/list.md'
+const ITEMS = Array.from('abcdef', (item) => `- [ ] ${item}`)
 
 const run = promisify(execFile)
 
@@ -35,7 +38,23 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1))(
     const conversation = await joinConversation(service, project, id)
     const signals = await temporaryFolder()
 
-    const somethingElse = () => person.act(pick(ACTIONS), pick(SHARED))
+    const somethingElse = () => person.act(pick(ACTIONS), pick(SHARED), random)
+    /** The agent changes or removes what the person has made, perhaps just now. */
+    const spoil = () => {
+      const id = pick([...person.texts.keys()])
+      const line = pick(person.lines).replace(/\W/g, '.')
+      const sed = `sed -i '/^${line}$/${pick(['d', 's/$/ agent/'])}' ${DOCUMENT}`
+      const edits = [
+        pick([
+          { op: 'update', id, data: { text: 'agent' } },
+          { op: 'remove', id },
+        ]),
+      ]
+      return pick([
+        { name: 'canvas_edit', args: { edits } },
+        { name: 'bash', args: { command: sed } },
+      ])
+    }
     const work = async (turn: number) => {
       const [begun, goOn] = [join(signals, `begun ${turn}`), join(signals, `go on ${turn}`)]
       const command = `touch "${begun}"; while [ ! -e "${goOn}" ]; do sleep 0.01; done; echo tree > tree-${turn}.txt`
@@ -56,6 +75,10 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1))(
           const picture = { name: 'generate_image', args: { prompt: `Picture ${turn}` } }
           return { calls: [pick([drawing, picture, { name: 'read', args: { path: SHARED[0] } }])] }
         },
+        ...Array.from({ length: 3 }, () => async () => {
+          await somethingElse()
+          return { calls: [spoil()] }
+        }),
         async () => {
           await somethingElse()
           return { calls: [{ name: 'bash', args: { command } }] }
@@ -79,7 +102,7 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1))(
       const undo = `${checkpoint}/undo`
       const refused = await person.send<{ conflicts?: string[] }>('POST', undo, {})
       const asked = refused.conflicts ?? []
-      expect(SHARED).toEqual(expect.arrayContaining(asked))
+      expect([...SHARED, BOARD, DOCUMENT]).toEqual(expect.arrayContaining(asked))
       if (refused.status === 409) {
         const answer = pick([{ conflicts: 'keep' }, { conflicts: 'overwrite', expected: asked }])
         expect(await person.send('POST', undo, answer)).toMatchObject({ status: 200 })
@@ -96,7 +119,18 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1))(
   },
 )
 
-const ACTIONS = ['draw', 'order', 'save', 'share', 'commit', 'branch', 'move', 'skill'] as const
+const ACTIONS = [
+  'draw',
+  'order',
+  'rewrite',
+  'line',
+  'save',
+  'share',
+  'commit',
+  'branch',
+  'move',
+  'skill',
+] as const
 type Action = (typeof ACTIONS)[number]
 
 /** Works in the project with the application, an editor and git, and knows what must be there. */
@@ -106,6 +140,9 @@ class SecondPerson {
   readonly #files = new Map<string, string | undefined>()
   /** The nodes on the board, and whether each has a picture. */
   readonly #nodes = new Map<string, boolean>()
+  /** The texts on the board, and the lines in the document, that are this person's. */
+  readonly texts = new Map<string, string>()
+  readonly lines = [...ITEMS]
   #skill: string | undefined
   #count = 0
   #version = '0'
@@ -115,7 +152,9 @@ class SecondPerson {
     const { customProvider } = providers
     const { id } = await service.ask<{ id: string }>('/settings/models/providers/custom', customProvider)
     await service.ask('/image-models/default', { provider: id, id: 'openai-images' }, 'PUT')
-    await canvasFolder(project.workspacePath).writeBoard([])
+    const canvas = canvasFolder(project.workspacePath)
+    await canvas.writeBoard([], { documents: [{ id: 'list', title: 'List' }] })
+    await canvas.write('documents/list.md', ITEMS.join('\n'))
     const person = new SecondPerson(service, project)
     await person.#git('init', '--quiet')
     for (const name of SHARED) await person.#save(name)
@@ -131,13 +170,25 @@ class SecondPerson {
 
   has = (path: string) => existsSync(join(this.#project.workspacePath, path))
 
-  async act(action: Action, shared = SHARED[0]!) {
+  async act(action: Action, shared = SHARED[0]!, random = () => 0) {
     const id = ++this.#count
     switch (action) {
       case 'draw':
         return this.#draw(`note-${id}`, 'text')
       case 'order':
         return this.#order(`picture-${id}`)
+      case 'rewrite': {
+        const texts = (await this.#board()).nodes.filter((each) => this.texts.has(each.id))
+        const text = texts[Math.floor(random() * texts.length)]
+        if (text) await this.#change(text.id, `mine ${id}`)
+        return
+      }
+      case 'line': {
+        const lines = (await this.#read(DOCUMENT))!.split('\n')
+        const text = lines.toSpliced(Math.floor(random() * lines.length), 0, `mine ${id}`).join('\n')
+        this.lines.push(`mine ${id}`)
+        return writeFile(join(this.#project.workspacePath, DOCUMENT), text)
+      }
       case 'save':
         return this.#save(`mine-${id}.txt`)
       case 'share':
@@ -188,16 +239,26 @@ class SecondPerson {
       [...this.#files.keys()].map(async (path) => [path, await this.#read(path)]),
     )
     expect(Object.fromEntries(found)).toEqual(Object.fromEntries(this.#files))
-    const detail = await this.send<{ board: { nodes: { id: string; data: { assetId?: string } }[] } }>(
-      'GET',
-      '/canvas/boards/main',
-    )
-    const drawn = new Map(detail.board.nodes.map((each) => [each.id, Boolean(each.data.assetId)]))
+    const { nodes } = await this.#board()
+    const lines = (await this.#read(DOCUMENT))!.split('\n')
+    if (asked.includes(DOCUMENT)) this.lines.splice(0, Infinity, ...lines)
+    if (asked.includes(BOARD)) {
+      this.#nodes.clear()
+      this.texts.clear()
+      for (const { id, type, data } of nodes) {
+        this.#nodes.set(id, Boolean(data.assetId))
+        if (type === 'text') this.texts.set(id, data.text ?? '')
+      }
+    }
+    expect(lines.toSorted()).toEqual(this.lines.toSorted())
+    const drawn = new Map(nodes.map((each) => [each.id, Boolean(each.data.assetId)]))
     const lost = Array.from(this.#nodes).filter(
       ([id, hasPicture]) => !drawn.has(id) || hasPicture > drawn.get(id)!,
     )
     const others = [...drawn.keys()].filter((id) => !this.#nodes.has(id))
     expect({ lost, others }).toEqual({ lost: [], others: [] })
+    const texts = nodes.flatMap(({ id, type, data }) => (type === 'text' ? [[id, data.text ?? '']] : []))
+    expect(Object.fromEntries(texts)).toEqual(Object.fromEntries(this.texts))
   }
 
   async send<Answer>(method: string, path: string, body?: object) {
@@ -213,6 +274,18 @@ class SecondPerson {
     const ops = [{ op: 'add-node', node: node(id, type, type === 'image' ? { prompt: id } : {}) }]
     expect(await this.send('POST', '/canvas/boards/main/ops', { ops })).toMatchObject({ status: 200 })
     this.#nodes.set(id, false)
+    if (type === 'text') this.texts.set(id, '')
+  }
+
+  async #change(id: string, text: string) {
+    const ops = [{ op: 'update-node', id, patch: { data: { text } } }]
+    expect(await this.send('POST', '/canvas/boards/main/ops', { ops })).toMatchObject({ status: 200 })
+    this.texts.set(id, text)
+  }
+
+  async #board() {
+    type Node = { id: string; type: string; data: { assetId?: string; text?: string } }
+    return (await this.send<{ board: { nodes: Node[] } }>('GET', '/canvas/boards/main')).board
   }
 
   async #order(id: string) {

@@ -1,10 +1,12 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { parents } from '../../core/files/slash-path.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
+import type { Winner } from '../checkpoint-store/canvas-merge.ts'
 import type { FileChange, FileSide } from '../checkpoint-store/compare.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import type { OtherFiles } from '../checkpoint-store/variant.ts'
 import { writers } from './authors.ts'
-import type { Author, Mark, Write } from './run.ts'
+import type { Mark, Write } from './run.ts'
 
 /**
  * The turn between the first and the last mark as if only the agent had worked: snapshots that hold what others changed
@@ -22,45 +24,97 @@ export async function agentRange(
     if (!previous || previous.commit === mark.commit) continue
     const writerOf = writers(writes, previous.began, mark.ended)
     for (const change of await store.changes(project, previous.commit, mark.commit)) {
-      const author = writerOf(change.path) ?? mark.author
-      const history = histories.get(change.path)
-      const next = continued(history, change, author)
-      if (history?.state === 'both' && author === 'agent')
-        next.after = (await store.replay(project, change, history.after)) ?? history.after
-      histories.set(change.path, next)
+      const { path, from } = change
+      const history = histories.get(path) ?? begun(from)
+      const author = writerOf(path) ?? mark.author
+      const next =
+        author === 'agent'
+          ? await changedByAgent(store, project, history, change)
+          : changedByOthers(history, change)
+      histories.set(path, next)
     }
   }
+  leaveOutInTheWay(histories)
 
-  const before: OtherFiles = new Map()
-  const after: OtherFiles = new Map()
-  for (const [path, { state, start, end, ...left }] of histories) {
-    if (state === 'both' && isSame(start, end)) continue // others have taken it back
-    if (!isSame(left.before, start)) before.set(path, left.before)
-    if (!isSame(left.after, end)) after.set(path, left.after)
+  const [before, after]: OtherFiles[] = [new Map(), new Map()]
+  const asked: string[] = []
+  for (const [path, { start, end, isOthers, isAsked, ...own }] of histories) {
+    if (isOthers && isSame(start, end)) continue // they have taken it back
+    if (!isSame(own.before, start)) before!.set(path, own.before)
+    if (!isSame(own.after, end)) after!.set(path, own.after)
+    if (isAsked && !isSame(own.before, own.after)) asked.push(path)
   }
   const variant = (mark: Mark, files: OtherFiles) =>
     files.size > 0 ? store.variant(project, mark.commit, files) : mark.commit
-  return { before: await variant(marks[0]!, before), after: await variant(marks.at(-1)!, after) }
+  return {
+    before: await variant(marks[0]!, before!),
+    after: await variant(marks.at(-1)!, after!),
+    ...(asked.length > 0 && { asked }),
+  }
 }
 
-/** What happened to one file from the `start` of a turn to its `end`: `before` and `after` are the agent's change alone. */
+/** What happened to one file from the `start` of a turn to its `end`. */
 interface FileHistory {
-  /** "both": others went on with what the agent had left. */
-  state: 'others' | 'agent' | 'both'
   start: FileSide | undefined
   end: FileSide | undefined
+  /** The start with what others have changed. */
   before: FileSide | undefined
+  /** The same with the agent's work. It lacks what others have made of that work since. */
   after: FileSide | undefined
+  /** Whether others were the last to change it. */
+  isOthers: boolean
+  /** Whether `before` holds work of the agent that can't be told from that of others. */
+  isAsked: boolean
 }
 
-function continued(history: FileHistory | undefined, { from, to }: FileChange, author: Author): FileHistory {
-  const start = history ? history.start : from
-  if (!history || history.state === 'others')
-    return author === 'agent'
-      ? { state: 'agent', start, end: to, before: from, after: to }
-      : { state: 'others', start, end: to, before: to, after: to }
-  if (history.state === 'both') return { ...history, end: to }
-  return author === 'agent' ? { ...history, end: to, after: to } : { ...history, end: to, state: 'both' }
+function begun(file: FileSide | undefined): FileHistory {
+  return { start: file, end: file, before: file, after: file, isOthers: true, isAsked: false }
+}
+
+function changedByOthers(history: FileHistory, { to }: FileChange): FileHistory {
+  const next = { ...history, end: to, isOthers: true }
+  return isSame(history.before, history.after) ? { ...next, before: to, after: to } : next
+}
+
+async function changedByAgent(
+  store: CheckpointStore,
+  project: ProjectRecord,
+  history: FileHistory,
+  { path, from, to }: FileChange,
+): Promise<FileHistory> {
+  const { before, after } = history
+  const next = { ...history, end: to, after: to, isOthers: false }
+  if (isSame(after, from) || isSame(before, from)) return next
+
+  // Others have changed what the agent had left. An undo goes back to their file, without the agent's earlier work.
+  const merge = async (base: FileSide | undefined, sides: (FileSide | undefined)[], winner: Winner) => {
+    const [ours, theirs] = sides
+    return ours && (await store.merge(project, path, { base, ours, theirs }, winner))
+  }
+  const others = await merge(after, [from, before], 'ours')
+  if (!others) return { ...next, before: from ?? before, isAsked: true }
+  if (!others.isConflict) return { ...next, before: others.file }
+
+  // What both had changed stays open, unless the agent has now changed that too.
+  const start = await merge(after, [from, before], 'theirs')
+  const again = await merge(others.file, [to, start?.file], 'ours')
+  const open = again?.isConflict === false && (await merge(from, [after, to], 'theirs'))
+  if (open) return { ...next, before: start?.file, after: open.file }
+  return { ...next, before: others.file, isAsked: true }
+}
+
+/** A file of others that stands where a folder was, or the other way round, is left to be found in the way. */
+function leaveOutInTheWay(histories: Map<string, FileHistory>) {
+  for (const [path, { before }] of histories) {
+    for (const folder of before ? parents(path) : []) {
+      const file = histories.get(folder)
+      if (!file?.before) continue
+      const later = file.start ? path : folder
+      const history = histories.get(later)!
+      const after = isSame(history.before, history.after) ? undefined : history.after
+      histories.set(later, { ...history, before: undefined, after, isAsked: true })
+    }
+  }
 }
 
 function isSame(one: FileSide | undefined, other: FileSide | undefined): boolean {

@@ -1,5 +1,5 @@
-import { mkdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { boardFile, node } from '../../../tests/support/canvas/canvas-boards.ts'
@@ -289,24 +289,113 @@ test('what an earlier turn ordered stays when the turn is undone in which it arr
   expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
 })
 
-test('on a board, the agent has drawn all of its nodes, also after others drew beside it', async () => {
-  const path = 'canvas/boards/main.json'
-  await mkdir(at('canvas/boards'), { recursive: true })
-  const draw = (...ids: string[]) =>
-    writeFile(at(path), formatCanvasJson(boardFile(ids.map((id) => node(id, 'text')))))
-  const drawn = async (commit: string) =>
-    JSON.parse(String(await store.read(project, commit, path))).nodes.map(({ id }: { id: string }) => id)
+const board = (texts: Record<string, string>) => ({
+  'canvas/boards/main.json': formatCanvasJson(
+    boardFile(Object.entries(texts).map(([id, text]) => node(id, 'text', { text }))),
+  ),
+})
+const doc = (...lines: string[]) => ({ 'canvas/documents/list.md': lines.join('\n') })
+type Files = Record<string, string | undefined>
 
-  await draw('old')
-  const before = await snapshot()
-  const drawings = [['1'], ['1', 'mine'], ['1', 'mine', '2'], ['1', 'mine', '2', 'also mine']]
-  for (const [turn, ids] of drawings.entries()) {
-    if (turn % 2 === 0) await start(`${turn}`)
-    await draw('old', ...ids)
-    if (turn % 2 === 0) await end(`${turn}`)
+test.each<{ what: string; start?: Files; turn: Files[]; asks?: string[]; kept?: Files; undone: Files }>([
+  {
+    what: 'a node and a text that the agent then removed and rewrote',
+    start: board({ a: 'old', b: 'old' }),
+    turn: [
+      board({ a: 'old', b: 'agent', c: 'agent' }),
+      board({ a: 'mine', b: 'agent', c: 'agent', d: 'mine', e: 'mine' }),
+      board({ a: 'agent', b: 'agent again', e: 'agent' }),
+    ],
+    undone: board({ a: 'mine', b: 'old', d: 'mine', e: 'mine' }),
+  },
+  {
+    what: 'a line beside those that the agent ticks, and one between those that it adds',
+    start: doc('- [ ] a', '- [ ] b', '- [ ] c', ''),
+    turn: [
+      doc('- [x] a', '- [x] b', '- [ ] c', '', 'agent', 'agent'),
+      doc('- [x] a', 'mine', '- [x] b', 'mine', '- [ ] c', '', 'agent', 'mine', 'agent'),
+      doc('- [x] a', '- [x] b', 'mine', '- [x] c', '', 'agent', 'mine', 'agent'),
+    ],
+    undone: doc('- [ ] a', 'mine', '- [ ] b', 'mine', '- [ ] c', '', 'mine'),
+  },
+  {
+    what: 'a line where the agent removed another',
+    start: doc('a', 'removed', 'b'),
+    turn: [doc('a', 'b'), doc('a', 'mine', 'b'), doc('a', 'mine', 'B')],
+    undone: doc('a', 'removed', 'mine', 'b'),
+  },
+  {
+    what: "a change of the agent's text, which is asked about",
+    start: board({ a: 'old', b: 'old' }),
+    turn: [
+      board({ a: 'agent', b: 'old' }),
+      board({ a: 'agent, mine', b: 'old' }),
+      board({ a: 'agent, mine', b: 'agent' }),
+      {},
+      board({ a: 'agent, mine', b: 'agent', c: 'agent' }),
+    ],
+    asks: ['canvas/boards/main.json'],
+    kept: board({ a: 'agent, mine', b: 'old' }),
+    undone: board({ a: 'old', b: 'old' }),
+  },
+  {
+    what: "a change of the agent's text that the agent took back, which is asked about",
+    start: board({ a: 'old', b: 'old' }),
+    turn: [
+      board({ a: 'agent', b: 'agent' }),
+      board({ a: 'agent, mine', b: 'agent' }),
+      board({ a: 'agent', b: 'agent' }),
+    ],
+    asks: ['canvas/boards/main.json'],
+    kept: board({ a: 'agent', b: 'agent' }),
+    undone: board({ a: 'agent, mine', b: 'old' }),
+  },
+  {
+    what: "a change of the agent's code, which is asked about",
+    start: { code: 'old' },
+    turn: [
+      { code: 'agent', new: 'agent' },
+      { code: 'mine', new: 'mine' },
+      { code: 'agent', new: 'again' },
+    ],
+    asks: ['code', 'new'],
+    kept: { code: 'agent', new: 'again' },
+    undone: { code: 'mine', new: 'mine' },
+  },
+  {
+    what: 'a file in the place of a folder that the agent removed, which is asked about',
+    start: { 'place/a': 'old' },
+    turn: [{ place: undefined }, { place: 'mine' }],
+    asks: ['place', 'place/a'],
+    kept: { place: 'mine' },
+    undone: { 'place/a': 'old' },
+  },
+])('between two steps of the agent, others make $what', async ({ start = {}, turn, asks, kept, undone }) => {
+  const save = async (files: Files) => {
+    for (const [path, text] of Object.entries(files)) {
+      if (text === undefined) await rm(at(path), { recursive: true })
+      else await mkdir(dirname(at(path)), { recursive: true }).then(() => writeFile(at(path), text))
+    }
   }
-  const own = await work.rangeOf(project, { before, after: await snapshot() })
-  expect(await Promise.all([own.before, own.after].map(drawn))).toEqual([['old'], ['old', '1', '2']])
+  const found = async (files: Files) => {
+    const texts = Object.keys(files).map(async (path) => [path, await readFile(at(path), 'utf8')])
+    return Object.fromEntries(await Promise.all(texts))
+  }
+  await save(start)
+  const before = await snapshot()
+  for (const [step, files] of turn.entries()) {
+    if (step % 2 === 0) await work.callStarts('game', `${step}`, 'bash')
+    await save(files)
+    if (step % 2 === 0) await work.callEnds('game', `${step}`)
+  }
+  const range = await work.rangeOf(project, { before, after: await snapshot() })
+  if (asks) {
+    await expect(store.undo(project, range)).rejects.toMatchObject({ conflicts: asks, blocked: [] })
+    await store.undo(project, range, { conflicts: 'keep' })
+    expect(await found(kept!)).toEqual(kept)
+  }
+  await store.undo(project, range, { conflicts: asks && { overwrite: asks } })
+  expect(await found(undone)).toEqual(undone)
 })
 
 test("a turn that is closed late is the agent's work alone too", async () => {

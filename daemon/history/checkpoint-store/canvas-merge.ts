@@ -1,7 +1,7 @@
 import { isCanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { boardFileValidator } from '#shared/canvas/canvas-validators.ts'
 import { mergeCanvasDocument } from '#shared/canvas/merge/board-merge.ts'
-import { mergeCanvasLines } from '#shared/canvas/merge/document-merge.ts'
+import { joinNeighbouringLines, mergeCanvasLines } from '#shared/canvas/merge/document-merge.ts'
 import { mergeCanvasTable } from '#shared/canvas/merge/table-merge.ts'
 import type { CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
@@ -15,7 +15,7 @@ import type { FileSide } from './compare.ts'
 import type { StoreTools } from './store-tools.ts'
 
 /** Three versions of a file: two went on from `base`. */
-interface Versions<Version> {
+export interface Versions<Version> {
   base: Version | undefined
   ours: Version
   theirs: Version | undefined
@@ -24,7 +24,7 @@ interface Versions<Version> {
 /** Whose version stays of what both changed. */
 export type Winner = 'ours' | 'theirs'
 
-interface Merged<Version> {
+export interface Merged<Version> {
   /** Absent when nothing is left of the file. */
   file: Version | undefined
   /** Whether both changed the same. */
@@ -98,7 +98,9 @@ function readBoard(text: string, beside?: CanvasBoard): CanvasBoard | undefined 
 function mergeDocuments({ base, ours, theirs }: Versions<string>, winner: Winner) {
   if (base === undefined || theirs === undefined) return undefined
   let isConflict = false
-  const file = mergeCanvasLines(base, ours, theirs, (_, our, their) => {
+  const file = mergeCanvasLines(base, ours, theirs, (old, our, their) => {
+    const joined = joinNeighbouringLines(old, our, their)
+    if (joined) return joined
     isConflict = true
     return winner === 'ours' ? our : their
   })

@@ -7,7 +7,7 @@ import type { TurnRange } from '../checkpoint-extension.ts'
 import { hasObjectFile } from '../checkpoint-objects/index.ts'
 import { readBlobLimited, readCommitTree, readObject } from '../checkpoint-objects/read.ts'
 import { readUnfinished, unfinishedSince } from './apply.ts'
-import { mergeCanvasFile } from './canvas-merge.ts'
+import { type Merged, mergeCanvasFile, type Versions, type Winner } from './canvas-merge.ts'
 import {
   compare,
   type FileChange,
@@ -211,16 +211,14 @@ export class CheckpointStore {
     return variant
   }
 
-  /** Changes a version of a canvas file as another one was changed; `undefined` where that can't be done. */
-  async replay(
+  /** Merges two versions of a canvas file; `undefined` where that can't be done. */
+  async merge(
     project: CheckpointProject,
-    { path, from, to }: FileChange,
-    version: FileSide | undefined,
-  ): Promise<FileSide | undefined> {
-    if (!version || !to) return undefined
-    const versions = { base: from, ours: version, theirs: to }
-    const store = checkpointDirectory(project)
-    return (await mergeCanvasFile(store, path, versions, 'theirs', this.#tools))?.file
+    path: string,
+    versions: Versions<FileSide>,
+    winner: Winner,
+  ): Promise<Merged<FileSide> | undefined> {
+    return await mergeCanvasFile(checkpointDirectory(project), path, versions, winner, this.#tools)
   }
 
   /** Whether the later snapshot could not read something that the earlier one could. */

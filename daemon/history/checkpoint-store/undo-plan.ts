@@ -20,6 +20,8 @@ export interface UndoStep {
   start: StoredSnapshot
   end: StoredSnapshot
   scope: Set<string> | undefined
+  /** Files to ask about even if nobody has changed them since. */
+  asked: string[]
 }
 
 export interface UndoPlan {
@@ -67,7 +69,7 @@ async function planStep(
   store: string,
   tools: StoreTools,
   current: Snapshot,
-  { start, end, scope }: UndoStep,
+  { start, end, scope, asked: alwaysAsked }: UndoStep,
   { isOverwriting, began, busy }: PlanOptions,
   plan: UndoPlan,
 ): Promise<void> {
@@ -91,7 +93,7 @@ async function planStep(
     const { path, to } = change
     if (!isNeverConflict(path) && !(await isEmptyBoard(store, path, to))) edited.set(path, change)
   }
-  const asked = new Set([...edited.keys(), ...onlyCopies, ...busy])
+  const asked = new Set([...edited.keys(), ...alwaysAsked, ...onlyCopies, ...busy])
   const obstaclesOf = findObstacles(present.filter(({ from }) => from))
 
   const changes: FileChange[] = []
@@ -103,7 +105,8 @@ async function planStep(
       changes.push(change)
       continue
     }
-    const edit = onlyCopies.includes(path) || busy.has(path) ? undefined : edited.get(path)
+    const isWhole = onlyCopies.includes(path) || alwaysAsked.includes(path) || busy.has(path)
+    const edit = isWhole ? undefined : edited.get(path)
     const merged = edit && (await mergeEdited(store, tools, change, edit, isOverwriting))
     if (merged) {
       plan.merged.add(path)

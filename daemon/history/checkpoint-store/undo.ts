@@ -222,7 +222,7 @@ async function decideUndo(
   const current = await operation.snapshot()
   const steps = reapply
     ? await reapplySteps(store, reapply, left, range)
-    : [{ start: before, end: after, scope: undefined }]
+    : [{ start: before, end: after, scope: undefined, asked: range.asked ?? [] }]
   const involved = [before, after, ...steps.map(({ start }) => start)]
 
   const plan = (isOverwriting: boolean) => planUndo(operation, current, steps, { isOverwriting, began, busy })
@@ -279,7 +279,7 @@ async function reapplySteps(
     Array.from(groups, async ([commit, paths]) => {
       // Undos of earlier releases didn't note what they left: the files as before the range.
       const [start, end] = await readSnapshots(store, commit, left[commit] ?? before)
-      return { start: start!, end: end!, scope: new Set(paths.map(([path]) => path)) }
+      return { start: start!, end: end!, scope: new Set(paths.map(([path]) => path)), asked: [] }
     }),
   )
 }

@@ -1,3 +1,4 @@
+import { sameJson } from '#shared/core/same-json.ts'
 import type { CanvasDocument } from '../schemas/canvas-document-schema.ts'
 import { MergeConflict, mergeValue, unlessConflict } from './three-way.ts'
 
@@ -32,6 +33,56 @@ export function mergeCanvasLines(
   settle?: SettleLines,
 ): string | undefined {
   return unlessConflict(() => mergeLines(base, ours, theirs, settle))
+}
+
+/**
+ * Joins two changes of the same lines where each changed lines of its own or inserted some, even side by side;
+ * `undefined` where that can't be told apart.
+ */
+export function joinNeighbouringLines(
+  base: string[],
+  ours: string[],
+  theirs: string[],
+): string[] | undefined {
+  const [our, their] = [ours, theirs].map((side) => changesOf(base, side))
+  return unlessConflict(() => {
+    const joined: string[] = []
+    for (const [at, line] of [...base, undefined].entries()) {
+      const [mine, other] = [our!.inserted[at]!, their!.inserted[at]!]
+      if ((our!.isInside[at] && other.length > 0) || (their!.isInside[at] && mine.length > 0))
+        throw new MergeConflict()
+      joined.push(...other, ...(sameJson(mine, other) ? [] : mine))
+      if (line !== undefined) joined.push(...mergeValue([line], our!.lines[at]!, their!.lines[at]!))
+    }
+    return joined
+  })
+}
+
+/** What became of each line, and what was inserted before it. */
+function changesOf(base: string[], side: string[]) {
+  const matches = matchLines(base, side)
+  const lines = base.map((line) => [line])
+  const inserted = Array.from({ length: base.length + 1 }, (): string[] => [])
+  /** Whether a line was changed together with the one before it. */
+  const isInside = inserted.map(() => false)
+  let [start, sideStart] = [0, 0]
+  for (let line = 0; line <= base.length; line++) {
+    const match = matches[line] ?? side.length
+    if (match === UNMATCHED) continue
+    const next = side.slice(sideStart, match)
+    const count = line - start
+    if (count === 0) inserted[line] = next
+    // As many lines as before: each was changed by itself.
+    else if (next.length === count) for (let at = 0; at < count; at++) lines[start + at] = [next[at]!]
+    else {
+      for (let at = start; at < line; at++) lines[at] = []
+      lines[start] = next
+      if (next.length > 0) isInside.fill(true, start + 1, line)
+    }
+    start = line + 1
+    sideStart = match + 1
+  }
+  return { lines, inserted, isInside }
 }
 
 /**
