@@ -68,6 +68,13 @@ test.each<Case>([
     undone: { ...nodes(note('a', 'mine'), note('b', 'old')), ...lines('mine', '', 'b', '', 'C') },
   },
   {
+    case: 'on a board that was emptied since, only what the turn removed comes back',
+    before: nodes(note('a', 'old'), note('b', 'old'), note('c', 'old')),
+    turn: nodes(note('a', 'old'), note('b', 'agent'), note('d', 'agent')),
+    since: nodes(),
+    undone: nodes(note('c', 'old')),
+  },
+  {
     case: 'a picture stays that something else shows, and a group that something else is in',
     before: nodes(),
     turn: {

@@ -90,8 +90,7 @@ async function planStep(
   const onlyCopies = pathsOf(wanted.filter((change) => isOnlyCopy(current, change, began)))
   const edited = new Map<string, FileChange>()
   for (const change of since.changes.filter((change) => isTold(change, change.to))) {
-    const { path, to } = change
-    if (!isNeverConflict(path) && !(await isEmptyBoard(store, path, to))) edited.set(path, change)
+    if (!isNeverConflict(change.path)) edited.set(change.path, change)
   }
   const asked = new Set([...edited.keys(), ...alwaysAsked, ...onlyCopies, ...busy])
   const obstaclesOf = findObstacles(present.filter(({ from }) => from))
@@ -115,8 +114,9 @@ async function planStep(
       if (merged.file !== change.from) changes.push({ ...change, to: merged.file })
       continue
     }
-    for (const each of [path, ...inTheWay]) plan.changedAgain.add(each)
-    if (isOverwriting) changes.push(change)
+    const isLost = inTheWay.length > 0 || !(await isEmptyBoard(store, path, edit?.to))
+    if (isLost) for (const each of [path, ...inTheWay]) plan.changedAgain.add(each)
+    if (isOverwriting || !isLost) changes.push(change)
   }
   for (const change of [...changes, ...changes.flatMap(obstaclesOf)]) plan.changes.set(change.path, change)
   for (const path of onlyCopies) plan.onlyCopies.add(path)
