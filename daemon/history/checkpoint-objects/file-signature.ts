@@ -41,3 +41,8 @@ export function sameFile(a: FileSignature, b: FileSignature): boolean {
 export function changedMs({ mtimeMs, ctimeMs }: Pick<FileSignature, 'mtimeMs' | 'ctimeMs'>): number {
   return Math.max(mtimeMs, ctimeMs)
 }
+
+/** Whether only its owner may read a file. Windows says so of none. */
+export function isPrivate({ mode }: Pick<Stats, 'mode'>): boolean {
+  return (mode & 0o044) === 0
+}

@@ -12,7 +12,7 @@ import {
 } from 'node:zlib'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
-import { lstatIfPresent } from './file-signature.ts'
+import { isPrivate, lstatIfPresent } from './file-signature.ts'
 import {
   CheckpointFileTooLargeError,
   DamagedObjectError,
@@ -114,18 +114,19 @@ export async function readBlobAtOnce(store: string, oid: string, limit: number):
 }
 
 /**
- * Writes a blob into a new file with these permissions and syncs it. `check` runs just before the file is created.
+ * Writes a blob into a new file and syncs it. Without permissions, the file is private if the stored one is. `check` runs just before the file is created.
  * After a failure the caller removes the file.
  */
 export async function writeBlobTo(
   store: string,
   oid: string,
   target: string,
-  mode: number,
+  permissions: number | undefined,
   check: () => Promise<void> = async () => {},
 ): Promise<void> {
-  const size = lstatIfPresent(objectPath(store, oid))?.size ?? 0
-  if (size <= BUFFERED_OBJECT_BYTES) {
+  const stored = lstatIfPresent(objectPath(store, oid))
+  const mode = permissions ?? (stored && isPrivate(stored) ? stored.mode & 0o600 : 0o666)
+  if ((stored?.size ?? 0) <= BUFFERED_OBJECT_BYTES) {
     const content = await readObject(store, oid, 'blob')
     await check()
     await writeFile(target, content, { flag: 'wx', mode, flush: true })

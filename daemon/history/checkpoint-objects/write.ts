@@ -254,7 +254,8 @@ export async function writeCommit(
 
 /** Flushes an object to disk; writes don't do that by themselves. */
 export async function syncObject(store: string, oid: string): Promise<void> {
-  await using file = await open(objectPath(store, oid), 'r+') // Windows can only sync a file that is open for writing
+  // Windows can only sync a file that is open for writing.
+  await using file = await open(objectPath(store, oid), process.platform === 'win32' ? 'r+' : 'r')
   await file.sync()
 }
 

@@ -241,7 +241,7 @@ class FileChanger {
       return
     }
     const kept = replaced?.isFile() ? replaced.mode & 0o777 : undefined
-    await writeBlobTo(this.#store, oid, place, kept ?? 0o666, check)
+    await writeBlobTo(this.#store, oid, place, kept, check)
     await check()
     const written = lstatIfPresent(place)!.mode & 0o777
     const permissions = kept ?? written

@@ -264,20 +264,23 @@ test('what differs between two snapshots', async () => {
 
 describe('restoring', () => {
   test('brings back the exact files and leaves what snapshots leave out', async () => {
-    await write({ '.gitignore': 'cache', 'a/x': '1', 'a/y': '2', b: 'b', run: 'x' })
+    await write({ '.gitignore': 'cache', 'a/x': '1', 'a/y': '2', b: 'b', run: 'x', key: 'secret' })
     await chmod(at('run'), 0o700)
+    await checkpoints.snapshot(project)
+    await chmod(at('key'), 0o400)
     await symlink('b', at('link'))
     const before = await workspace()
     const commit = await checkpoints.snapshot(project)
     await write({ a: undefined, b: undefined, run: 'changed', 'new/deep/file': 'n', 'new/cache/c': 'kept' })
     await write({ a: 'a file now', 'b/inner': 'a folder now' })
     await chmod(at('run'), 0o600)
-    await rm(at('link'))
+    for (const name of ['link', 'key']) await rm(at(name))
 
     const { previous, changed } = await checkpoints.restore(project, commit)
     expect(await workspace()).toEqual({ ...before, 'new/cache/c': 'kept' })
-    expect((await stat(at('run'))).mode & 0o777).toBe(0o700)
-    expect(changed).toEqual(['a', 'a/x', 'a/y', 'b', 'b/inner', 'link', 'new/deep/file', 'run'])
+    const permissions = ['run', 'key'].map(async (name) => (await stat(at(name))).mode & 0o777)
+    expect(await Promise.all(permissions)).toEqual([0o700, 0o400])
+    expect(changed).toEqual(['a', 'a/x', 'a/y', 'b', 'b/inner', 'key', 'link', 'new/deep/file', 'run'])
     expect(await checkpoints.unfinished(project)).toBeUndefined()
     expect(await checkpoints.snapshot(project)).not.toBe(previous)
 

@@ -1,7 +1,7 @@
-import { lstatSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
+import { chmodSync, lstatSync, readFileSync, readlinkSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
-import { changedMs, sameFile, signatureOf } from '../checkpoint-objects/file-signature.ts'
-import { FileChangedError, SourceError } from '../checkpoint-objects/object-file.ts'
+import { changedMs, isPrivate, sameFile, signatureOf } from '../checkpoint-objects/file-signature.ts'
+import { FileChangedError, objectPath, SourceError } from '../checkpoint-objects/object-file.ts'
 import { ObjectVerifier } from '../checkpoint-objects/verifier.ts'
 import {
   BUFFERED_BYTES,
@@ -85,6 +85,7 @@ async function recordFile(
     if (known?.mode === mode && sameFile(known.signature, stats)) {
       const stored = await objects.verified(store, known.oid, 'blob', known.object)
       if (stored.present) {
+        keepPrivate(store, known.oid, stats)
         const file = { mode, oid: known.oid, signature, unsettled, object: stored.signature }
         return { file, born: stats.birthtimeMs }
       }
@@ -95,10 +96,22 @@ async function recordFile(
     // A large file was read twice with the same hash, which proves that it didn't change.
     const heldStill = stats.size > BUFFERED_BYTES || sameFile(stats, after)
     if (oid && (heldStill || isLast)) {
+      keepPrivate(store, oid, stats)
       return { file: { mode, oid, signature, unsettled }, born: stats.birthtimeMs }
     }
     stats = after
   }
+}
+
+/**
+ * Git has no permissions but "executable". So what only its owner may read, such as a key, lies in the store with the same
+ * permissions, and comes back with them.
+ */
+function keepPrivate(store: string, oid: string, stats: Stats) {
+  if (!stats.isFile() || stats.size === 0 || !isPrivate(stats)) return
+  const path = objectPath(store, oid)
+  const permissions = stats.mode & 0o600
+  if ((lstatSync(path).mode & 0o777) !== permissions) chmodSync(path, permissions)
 }
 
 function modeOf(stats: Stats): RecordedFile['mode'] {
