@@ -86,13 +86,13 @@ describe('the tracked write tool', () => {
   beforeEach(async () => (workspace = await mkdtemp(join(tmpdir(), 'brivalto-write-'))))
   afterEach(() => rm(workspace, { recursive: true }))
 
-  const write = async (content: string) => {
+  const write = async (content: string, written = content) => {
     const path = 'levels/one.txt'
     const call = ['call', { path, content }, undefined, undefined, undefined] as unknown
     const { details } = await createTrackedWriteTool(workspace, new Map()).execute(
       ...(call as Parameters<ReturnType<typeof createTrackedWriteTool>['execute']>),
     )
-    expect(await readFile(join(workspace, path), 'utf8')).toBe(content)
+    expect(await readFile(join(workspace, path), 'utf8')).toBe(written)
     return details
   }
 
@@ -103,5 +103,11 @@ describe('the tracked write tool', () => {
     expect(await write('x'.repeat(MAX_CHANGE_BYTES + 1))).toBeUndefined()
     await writeFile(join(workspace, 'levels/one.txt'), 'a\0')
     expect(await write('text')).toBeUndefined()
+  })
+
+  test('keeps CRLF in a file that has it throughout', async () => {
+    await write('a\r\nb\r\n')
+    expect(await write('a\nB\n', 'a\r\nB\r\n')).toEqual({ patch: '@@ -1,2 +1,2 @@\n a\n-b\n+B' })
+    await write('a\r\nb\n', 'a\r\nb\r\n')
   })
 })

@@ -35,9 +35,10 @@ export function createTrackedWriteTool(workspace: string, seen: SeenFiles) {
             assertSeen(seen.get(path), await fileRevision(path))
             await assertNotMisread(path, content)
             const before = await textBefore(path)
-            await overwriteFile(path, content)
+            const text = withLineEndingsOf(before, content)
+            await overwriteFile(path, text)
             seen.set(path, await fileRevision(path))
-            const after = changeText(Buffer.from(content))
+            const after = changeText(Buffer.from(text))
             if (before !== undefined && after !== undefined) patch = toPatch(lineDiff(before, after))
           },
         },
@@ -81,6 +82,12 @@ async function textBefore(path: string): Promise<string | undefined> {
   } catch (error) {
     return isMissing(error) ? '' : undefined
   }
+}
+
+/** Models write LF; in a file with CRLF throughout, git would then show each line as changed. */
+function withLineEndingsOf(before: string | undefined, content: string): string {
+  const isCrlf = before?.includes('\r\n') && !/(?<!\r)\n/.test(before)
+  return isCrlf ? content.replace(/\r?\n/g, '\r\n') : content
 }
 
 const SIGNS = { same: ' ', removed: '-', added: '+' }
