@@ -109,6 +109,7 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
       removeAssets: (...removed) => canvas.references.removeAssets(...removed),
       renameDocumentLinks: (...renamed) => canvas.references.renameDocumentLinks(...renamed),
     },
+    keepMessageFiles: (project) => canvas.references.keepMessageFiles(project),
     later: () => ({
       agents: agent.agents,
       watchAgent: (projectId) => history.agentWork.watchChanges(projectId),

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { posix } from 'node:path'
 import type { CanvasAsset, CanvasAssetIssue } from '#shared/canvas/api.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
-import { ownEntry } from '#shared/core/record.ts'
+import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import type { ProjectAsset, ProjectAssets } from '#shared/projects/project-assets.ts'
 import { ASSET_METADATA_FILE } from '#shared/projects/project-layout.ts'
 import { isMissing } from '../core/files/if-missing.ts'
@@ -10,14 +10,20 @@ import { mapConcurrent } from '../core/map-concurrent.ts'
 import { readMediaDimensions } from '../media/local/media-dimensions/index.ts'
 import { registerProjectAsset } from '../projects/asset-registry/index.ts'
 import { CanvasError } from '../projects/canvas-files.ts'
+import { lastingPath } from '../projects/project-manager/media.ts'
 import { getWorkspaceMedia } from '../projects/workspace/resolve.ts'
 
 /** A registry holds up to 10,000 assets, more than a process may have files open. */
 const MAX_OPEN_FILES = 32
 
-/** Records a media file of the workspace where it is. One that is recorded already keeps its id and name. */
-export function registerCanvasAsset(workspace: string, { relativePath }: { relativePath: string }) {
-  return registerProjectAsset(workspace, { name: posix.basename(relativePath), path: relativePath })
+/**
+ * Records a media file of the workspace where it is, or a copy of one that came with a message. One that is recorded
+ * already keeps its id and name.
+ */
+export async function registerCanvasAsset(workspace: string, { relativePath }: { relativePath: string }) {
+  const path = await lastingPath(workspace, relativePath)
+  const origin = path === relativePath ? undefined : 'uploaded'
+  return registerProjectAsset(workspace, definedOnly({ name: posix.basename(relativePath), path, origin }))
 }
 
 /** Ids that are `inUse` already pass, so that a board stays editable when the record of one of its assets is gone. */

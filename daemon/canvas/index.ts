@@ -14,6 +14,7 @@ import { resolveCanvasTextReferences } from './canvas-text-references.ts'
 import { createCanvasWatches } from './canvas-watch.ts'
 import { removeCanvasAssetReferences, renameCanvasDocumentLinks } from './canvas-workspace/asset-links.ts'
 import { CanvasStore } from './canvas-workspace/index.ts'
+import { keepMessageFiles } from './canvas-workspace/message-files.ts'
 import type { MediaMigrations } from './canvas-workspace/opening.ts'
 import { gameDesignMetadata, gameDesignReference } from './game-design-context.ts'
 import { canvasPluginRunner, type NativeCanvasNodes } from './generation/canvas-plugin-runner.ts'
@@ -46,12 +47,14 @@ export function createCanvasServices(needs: Needs) {
     store,
     generation,
 
-    /** For the project registry, when it deletes or renames recorded media. */
+    /** For the project registry, when it deletes or renames recorded media, and when a project is copied or removed. */
     references: {
       removeAssets: (project: ProjectRecord, assetIds: string[]) =>
         store.withCanvasLock(project.workspacePath, () => removeCanvasAssetReferences(project, assetIds)),
       renameDocumentLinks: ({ workspacePath }: ProjectRecord, from: string, to: string) =>
         store.withCanvasLock(workspacePath, () => renameCanvasDocumentLinks(workspacePath, from, to)),
+      keepMessageFiles: (project: ProjectRecord) =>
+        store.withCanvasLock(project.workspacePath, () => keepMessageFiles(project)),
     },
 
     fileProblem: canvasFileProblem,

@@ -27,7 +27,7 @@ const NOT_IN_WORKSPACE = ['node_modules', '.git']
 
 interface Needs extends Pick<
   ProjectManagerOptions,
-  'onEngaged' | 'onAssetAdded' | 'recognizesEngine' | 'migrateMediaModel' | 'canvas'
+  'onEngaged' | 'onAssetAdded' | 'recognizesEngine' | 'migrateMediaModel' | 'canvas' | 'keepMessageFiles'
 > {
   dataDirectory: string
   examplesDirectory: string | undefined
@@ -56,6 +56,7 @@ export function createProjectServices(needs: Needs) {
     recognizesEngine: needs.recognizesEngine,
     migrateMediaModel: needs.migrateMediaModel,
     canvas: needs.canvas,
+    keepMessageFiles: needs.keepMessageFiles,
     onStartHeld: (project) =>
       events.publish(project.id, 'project.updated', { project: structuredClone(project) }),
     onEngaged: (project) => {

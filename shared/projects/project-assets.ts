@@ -41,7 +41,10 @@ export const ProjectAsset = Type.Object(
     origin: Type.Optional(Type.Enum([...ASSET_ORIGINS])),
     purpose: Type.Optional(Type.Enum([...ASSET_PURPOSES])),
     preview: Type.Optional(Type.String({ pattern: ASSET_PREVIEW_PATTERN })),
-    /** The result of an asset source that the file was added from, so that it is added only once. */
+    /**
+     * The result of an asset source that the file was added from, so that it is added only once; or the path of a
+     * message's file, of which an older board's asset became a copy.
+     */
     source: Type.Optional(Type.String({ minLength: 1 })),
     audio: Type.Optional(Type.Record(Type.String(), Type.Unknown())),
     model3d: Type.Optional(ProjectModel3D),

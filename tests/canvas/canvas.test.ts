@@ -1,19 +1,21 @@
 import { existsSync } from 'node:fs'
-import { readdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { Ajv2020 } from 'ajv/dist/2020.js'
 import { expect, test } from 'vitest'
 import type { CanvasAsset, CanvasEvent, CanvasWorkspace } from '#shared/canvas/api.ts'
 import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
+import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { boardFile, node } from '../support/canvas/canvas-boards.ts'
+import { boardFile, libraryRef, node } from '../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../support/canvas/canvas-store.ts'
 import { connectModel } from '../support/connected-model.ts'
 import { follow } from '../support/follow-stream.ts'
 import { startMediaProviders } from '../support/media/media-providers.ts'
 import { solidImage } from '../support/media/sample-media.ts'
 import type { ScriptedStep } from '../support/scripted-model-server.ts'
+import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
 const BOARD = '/projects/:projectId/canvas/boards/:boardId'
@@ -133,6 +135,71 @@ test('undo and reapply of a turn that generated a picture restore the board, the
   await service.ask(`${checkpoint}/reapply`, {})
   expect(await state()).toEqual(after)
 })
+
+test.each(['removed and opened again', 'exported and imported', 'duplicated'])(
+  'what a canvas shows of a message is still there when its project is %s',
+  async (fate) => {
+    const service = await startTestService()
+    const workspacePath = await temporaryFolder()
+    const { id: projectId } = await service.ask<ProjectRecord>('/projects', { workspacePath })
+    const local = async (path: string, content: string | Promise<Buffer>) => {
+      await mkdir(dirname(join(workspacePath, '.brivalto/local', path)), { recursive: true })
+      await writeFile(join(workspacePath, '.brivalto/local', path), await content)
+      return `.brivalto/local/${path}`
+    }
+    const picture = (tone: string) => solidImage(2, 2, tone).png().toBuffer()
+    const sent = await local('references/fox.png', picture('red'))
+    const [older, linked, notes] = await Promise.all([
+      local('references/older.png', picture('blue')),
+      local('attachments/a/files/map (1).png', picture('green')),
+      local('attachments/a/files/notes.txt', 'Notes'),
+    ])
+    const { write, writeBoard } = canvasFolder(workspacePath)
+    await writeBoard(
+      [
+        node('older', 'asset', { assetId: 'older', mediaType: 'image' }),
+        node('notes', 'file', { path: notes }),
+      ],
+      { documents: [{ id: 'design', title: 'Design' }] },
+    )
+    await write('documents/design.md', `![Map](../../${linked.replace(' ', '%20')})`)
+    const assets = { older: { name: 'older.png', path: older } }
+    await writeFile(join(workspacePath, '.brivalto/assets.json'), JSON.stringify({ version: 2, assets }))
+
+    const putOnBoard = () =>
+      service.call('POST /projects/:projectId/canvas/assets/media', {
+        params: { projectId },
+        body: { projectId, path: sent },
+      })
+    const { id: assetId } = await putOnBoard()
+    expect((await putOnBoard()).id).toBe(assetId)
+    const fox = node('fox', 'image', { images: [libraryRef(assetId)] })
+    await service.call(`POST ${BOARD}/ops`, {
+      params: { projectId, boardId: 'main' },
+      body: { ops: [{ op: 'add-node', node: fox }] },
+    })
+
+    const next = async () => {
+      if (fate === 'duplicated') return service.ask<ProjectRecord>(`/projects/${projectId}/duplicate`, {})
+      if (fate === 'removed and opened again') {
+        await service.ask(`/projects/${projectId}?keep=1`, undefined, 'DELETE')
+        return service.ask<ProjectRecord>('/projects', { workspacePath })
+      }
+      const archive = await service.request(`/projects/${projectId}/export`, { method: 'POST' })
+      const headers = { 'content-type': PROJECT_ARCHIVE_CONTENT_TYPE }
+      const body = new Uint8Array(await archive.arrayBuffer())
+      return (await service.request('/projects/import', { body, headers })).json() as Promise<ProjectRecord>
+    }
+    const copy = await next()
+    const canvas = await service.ask<CanvasWorkspace>(`/projects/${copy.id}/canvas/workspace`)
+    expect([canvas.assets.length, canvas.unavailableAssets]).toEqual([2, []])
+    const opened = await service.call(`GET ${BOARD}`, { params: { projectId: copy.id, boardId: 'main' } })
+    const shown = opened!.board.nodes.flatMap(({ type, data }) => (type === 'file' ? data.path : []))
+    const [, link] = /\(\.\.\/\.\.\/(.*)\)$/.exec(canvas.documents[0]!.markdown)!
+    for (const path of [...shown, decodeURIComponent(link!)])
+      expect((await readFile(join(copy.workspacePath, path))).length, path).toBeGreaterThan(0)
+  },
+)
 
 test('a person, the agent and an editor change one board, and nothing is lost', async () => {
   const { service, params, nodeIds, read, write, writeBoard } = await startWithProject()

@@ -11,6 +11,7 @@ export function projectManager(dataDirectory: string, joined: Partial<ProjectMan
     recognizesEngine: async () => false,
     migrateMediaModel: (model) => model,
     canvas: { removeAssets: async () => {}, renameDocumentLinks: async () => {} },
+    keepMessageFiles: async () => {},
     ...joined,
   })
 }

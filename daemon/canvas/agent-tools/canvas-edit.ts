@@ -29,21 +29,24 @@ const GROUP_SIDE = { min: 100, max: 4096 }
 /** Media and generation nodes size to their content, which only the editor can measure. */
 const CONTENT_NODE_ROOM = { width: 340, height: 420 }
 
-/** Records a project file as an asset. */
-type RecordMedia = (path: string) => Promise<{ assetId: string; mediaType: MediaKind }>
+interface NamedFiles {
+  /** Records a project file as an asset. */
+  record(path: string): Promise<{ assetId: string; mediaType: MediaKind }>
+  lastingPath(path: string): Promise<string>
+}
 
 /**
  * Compiles the agent's edits into operations, filling in ids, default data and places. It writes nothing and doesn't
  * validate the result: the store does, before it writes `documents`, the new ones that added nodes show.
  */
-export async function canvasEditOps(board: CanvasBoardFile, edits: CanvasEdit[], recordMedia: RecordMedia) {
+export async function canvasEditOps(board: CanvasBoardFile, edits: CanvasEdit[], files: NamedFiles) {
   const copy = new WorkingCopy(board)
   const documents: CanvasDocument[] = []
   const compile = async (edit: CanvasEdit): Promise<CanvasOp[]> => {
     switch (edit.op) {
       case 'add': {
         const id = copy.newId(edit.id, edit.type)
-        const { data, document } = await newNodeData(edit, recordMedia)
+        const { data, document } = await newNodeData(edit, files)
         if (document) documents.push(document)
         return [addNode(copy, { ...edit, id, data })]
       }
@@ -65,17 +68,14 @@ export async function canvasEditOps(board: CanvasBoardFile, edits: CanvasEdit[],
   return { ops: copy.ops, added, documents }
 }
 
-async function newNodeData(
-  { type, title, path, markdown, ...edit }: CanvasEdit<'add'>,
-  recordMedia: RecordMedia,
-) {
+async function newNodeData({ type, title, path, markdown, ...edit }: CanvasEdit<'add'>, files: NamedFiles) {
   const data = mergePatch(defaultData(type), edit.data ?? {}).value
   if (path !== undefined) {
     if (type !== 'asset' && type !== 'file')
       throw new CanvasEditError(
         `Only asset and file nodes take a path; give a ${type} node's inputs with connect`,
       )
-    Object.assign(data, type === 'asset' ? await recordMedia(path) : { path })
+    Object.assign(data, type === 'asset' ? await files.record(path) : { path: await files.lastingPath(path) })
   }
   if (type === 'document' && data.documentId === undefined) {
     const document = { ...createCanvasDocument(title?.trim() || UNTITLED_DOCUMENT), markdown: markdown ?? '' }

@@ -6,6 +6,7 @@ import { errorMessage } from '#shared/core/error-message.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import { ProjectAssetError } from '../../projects/errors.ts'
+import { lastingPath } from '../../projects/project-manager/media.ts'
 import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
 import { defineTool, textResult, type ToolDefinition } from '../../tools/tool-definition.ts'
 import { registerCanvasAsset } from '../canvas-assets.ts'
@@ -91,7 +92,10 @@ async function applyEdits(
 ) {
   let added: string[] = []
   const { board } = await store.applyOps(id, boardId, async (content) => {
-    const change = await canvasEditOps(content, edits, (path) => recordMedia(workspacePath, path))
+    const change = await canvasEditOps(content, edits, {
+      record: (path) => recordMedia(workspacePath, path),
+      lastingPath: (path) => lastingPath(workspacePath, path).catch(asEditError(path)),
+    })
     added = change.added
     return change
   })
@@ -99,10 +103,14 @@ async function applyEdits(
 }
 
 async function recordMedia(workspace: string, path: string) {
-  const file = await getWorkspaceMedia(workspace, path).catch((cause: unknown) => {
-    throw new CanvasEditError(`${path}: ${errorMessage(cause)}`, { cause })
-  })
+  const file = await getWorkspaceMedia(workspace, path).catch(asEditError(path))
   return { assetId: (await registerCanvasAsset(workspace, file)).id, mediaType: file.mediaType }
+}
+
+function asEditError(path: string) {
+  return (cause: unknown): never => {
+    throw new CanvasEditError(`${path}: ${errorMessage(cause)}`, { cause })
+  }
 }
 
 function refuseEdits(cause: unknown): never {

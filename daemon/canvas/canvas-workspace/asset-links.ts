@@ -61,15 +61,15 @@ export async function removeCanvasAssetReferences(project: ProjectRecord, assetI
 }
 
 /** A workspace path as a link from `canvas/documents/`. */
-function documentLink(path: string) {
+export function documentLink(path: string): string {
   return `../../${path.toWellFormed().split('/').map(encodeURIComponent).join('/')}`
 }
 
-async function rewriteDocuments(
+export async function rewriteDocuments(
   workspace: string,
   details: CanvasDocumentDetail[],
   rewrite: (markdown: string) => string,
-) {
+): Promise<void> {
   const changed = details.flatMap(({ document }) => {
     const markdown = rewrite(document.markdown)
     return markdown === document.markdown ? [] : [{ id: document.id, markdown }]

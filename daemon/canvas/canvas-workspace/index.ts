@@ -36,6 +36,7 @@ import { requireBoardReferences } from './board-references.ts'
 import { ensureCanvasIndex, openCanvasIndex, openFirstBoard } from './creation.ts'
 import { INDEX_FILE, readCanvasDocument, readCanvasTable } from './files.ts'
 import { listCanvasWorkspace } from './listing.ts'
+import { keepMessageFilesOf } from './message-files.ts'
 import { boardPosition, openStoredBoard, withStoredView, type MediaMigrations } from './opening.ts'
 import {
   BoardChangedError,
@@ -166,13 +167,13 @@ export class CanvasStore {
   }
 
   board(id: string, boardId: string): Promise<CanvasBoardDetail> {
-    return this.locked(id, async (project) =>
-      withStoredView(
-        project,
-        ((await openFirstBoard(project.workspacePath, boardId)) ?? (await this.openBoard(project, boardId)))
-          .detail,
-      ),
-    )
+    return this.locked(id, async (project) => {
+      const first = await openFirstBoard(project.workspacePath, boardId)
+      const stored = first ?? (await this.openBoard(project, boardId))
+      // The board also opens where nothing can be written, with the files where they are.
+      const isChanged = !first && (await keepMessageFilesOf(project, stored.detail.board).catch(() => false))
+      return withStoredView(project, (isChanged ? await this.openBoard(project, boardId) : stored).detail)
+    })
   }
 
   /**

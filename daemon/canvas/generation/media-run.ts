@@ -1,8 +1,10 @@
-import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import type { AssetCanvasNode, CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { ToolId } from '#shared/core/contracts.ts'
 import type { MediaJob } from '#shared/media/media-job.ts'
 import type { ToolRun } from '#shared/media/tool-run.ts'
+import { PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { isUnder } from '../../core/files/slash-path.ts'
 import type { MediaProjects } from '../../media/files/project-media.ts'
 import type { GenerationNodeType } from '../../tools/media-tools/canvas-run.ts'
 import type { ToolRunner } from '../../tools/runner/index.ts'
@@ -58,13 +60,22 @@ export async function prepareMediaRun(
 ): Promise<NodeRun> {
   const { tools } = needs
   const { upstream, file, text } = await readNodeInputs(project.workspacePath, nodes, node)
-  const recipe = nodeRecipe(node, (reference) => file(reference).path, text)
+  const formerPaths = new Map<string, string>()
+  const pathOf = (reference: CanvasReference) => {
+    const { path, source } = file(reference)
+    if (source !== undefined && isUnder(source, PROJECT_LOCAL_DIRECTORY)) formerPaths.set(path, source)
+    return path
+  }
+  const recipe = nodeRecipe(node, pathOf, text)
   const { toolId, request: asked } = await mediaRequest(project.workspacePath, recipe)
   const request = await tools.prepare(toolId, asked, project.id)
   return {
     job: {
       toolId,
-      inputRevision: revision(request),
+      // What was paid for before a message's file was copied is known by its former path.
+      inputRevision: revision(
+        JSON.stringify(request, (_key, value: unknown) => formerPaths.get(value as string) ?? value),
+      ),
       title: jobTitle(request.prompt ?? 'Model 3D'),
       upstream,
       model: selectedModel(toolId, request),

@@ -47,7 +47,7 @@ export async function readNodeInputs(
           'reference_missing',
           new CanvasError('A referenced node has no saved output. Generate it first.'),
         )
-      return { assetId, path: asset.path }
+      return { assetId, path: asset.path, source: asset.source }
     },
   }
 }

@@ -116,7 +116,7 @@ function register(record: ProjectAsset) {
 }
 
 /** A name that is too long keeps its extension and as much of its start as fits. */
-function fitName(name: string) {
+export function fitName(name: string): string {
   const characters = Array.from(name)
   if (characters.length <= MAX_ASSET_NAME_LENGTH) return name
   const extension = Array.from(extname(name)).slice(0, MAX_EXTENSION_LENGTH)

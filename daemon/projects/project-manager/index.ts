@@ -63,6 +63,8 @@ export interface ProjectManagerOptions {
   recognizesEngine: (folder: string) => Promise<boolean>
   migrateMediaModel: MigrateMediaModel
   canvas: CanvasReferences
+  /** Copies what the canvas shows of messages' files to the project's media. */
+  keepMessageFiles: (project: ProjectRecord) => Promise<void>
 }
 
 /** The service's projects: their records, the files that store them, and the media that the service adds. */
@@ -130,7 +132,8 @@ export class ProjectManager {
     return createProject({ registry: this.#registry, location: this.#location, recognizesEngine }, project)
   }
 
-  duplicate(id: string): Promise<ProjectRecord> {
+  async duplicate(id: string): Promise<ProjectRecord> {
+    await this.keepMessageFiles(id)
     return duplicateProject(this.#registry, id)
   }
 
@@ -148,13 +151,22 @@ export class ProjectManager {
    * Removes a project from the application without deleting the person's files. Returns a folder to move to the Trash,
    * if any.
    */
-  remove(id: string): Promise<string | undefined> {
+  async remove(id: string): Promise<string | undefined> {
+    if (this.#registry.require(id).workspaceLocation === 'external') await this.keepMessageFiles(id)
     return removeProject(this.#registry, this.#removedFolder, id)
   }
 
   /** `registrationOnly`: touches nothing in a folder that the person chose. */
-  delete(id: string, options: { registrationOnly?: boolean } = {}): Promise<ProjectRecord> {
+  async delete(id: string, options: { registrationOnly?: boolean } = {}): Promise<ProjectRecord> {
+    const isEmptied = this.#registry.require(id).workspaceLocation === 'external' && !options.registrationOnly
+    if (isEmptied) await this.keepMessageFiles(id)
     return deleteProject(this.#registry, id, options)
+  }
+
+  /** Call it before the project's folder is copied or loses the files that belong to this computer. */
+  async keepMessageFiles(id: string): Promise<void> {
+    const project = this.#registry.require(id)
+    if (await isRealFolder(project.workspacePath)) await this.#options.keepMessageFiles(project)
   }
 
   /** Reads the settings in the project's folder again; fails while they can't be read. */

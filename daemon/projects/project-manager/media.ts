@@ -1,22 +1,26 @@
-import { randomUUID } from 'node:crypto'
-import { constants } from 'node:fs'
-import { copyFile, open, readFile, rm } from 'node:fs/promises'
+import { createHash, randomUUID } from 'node:crypto'
+import { constants, createReadStream } from 'node:fs'
+import { copyFile, cp, open, readFile, rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { definedOnly } from '#shared/core/record.ts'
 import type { AudioCompanion } from '#shared/media/audio/audio.ts'
-import { fileExtension } from '#shared/media/media-files.ts'
+import { fileExtension, mediaFileInfo } from '#shared/media/media-files.ts'
 import type { ProjectAsset, ProjectModel3D } from '#shared/projects/project-assets.ts'
 import {
   ASSET_PREVIEWS_DIRECTORY,
   CONVERSATION_REFERENCES_DIRECTORY,
+  PROJECT_LOCAL_DIRECTORY,
   PROJECT_MEDIA_DIRECTORY,
 } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { pathBeside, replaceFile, writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { entryStatus, isRealFolder, makeRealFolder } from '../../core/files/real-folder.ts'
+import { isUnder } from '../../core/files/slash-path.ts'
 import { unlessDiskFull } from '../../core/files/unless-disk-full.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import {
+  fitName,
   projectAssetAt,
   readProjectAssets,
   registerProjectAssetIfReadable,
@@ -25,6 +29,7 @@ import {
 import { writeAudioCompanions } from '../audio-files.ts'
 import { isAssetName } from '../entry-names.ts'
 import { ProjectAssetError, projectNotFound } from '../errors.ts'
+import { resolveWorkspaceEntry } from '../workspace/resolve.ts'
 
 const GENERATED_FILE_NAME = /^[a-zA-Z0-9][a-zA-Z0-9._-]*$/
 const GENERATED_MEDIA = `${PROJECT_MEDIA_DIRECTORY}/generated`
@@ -168,6 +173,9 @@ export function requireProject(projects: Projects, id: string): ProjectRecord {
   return record
 }
 
+/** From a look for a free name until the file is there. By folder. */
+const names = new KeyedQueue()
+
 /** Stores a file in a folder of the workspace, as "name-2.png" and so on while the name is taken. */
 export async function storeUnderFreeName(
   workspacePath: string,
@@ -175,17 +183,41 @@ export async function storeUnderFreeName(
   name: string,
   source: MediaSource,
 ): Promise<string> {
+  return storeFile({ workspacePath, folder, name }, source, async () => false)
+}
+
+/**
+ * The path of a file for what travels with the project. A file that came with a message does not: it is deleted when the
+ * project is removed, so it is copied to the project's media, once. Fails when it is gone.
+ */
+export async function lastingPath(workspacePath: string, path: string): Promise<string> {
+  if (!isUnder(path, PROJECT_LOCAL_DIRECTORY)) return path
+  const { absolutePath: file } = await resolveWorkspaceEntry(workspacePath, path)
+  const folder = mediaFileInfo(path) ? IMPORTED_MEDIA : IMPORTED_FILES
+  const place = { workspacePath, folder, name: fitName(basename(path)) }
+  return storeFile(place, { file }, (present) => holdSame(file, present))
+}
+
+async function storeFile(
+  { workspacePath, folder, name }: { workspacePath: string; folder: string; name: string },
+  source: MediaSource,
+  isStored: (present: string) => Promise<boolean>,
+): Promise<string> {
   if (!isAssetName(name)) throw new ProjectAssetError('Invalid asset name', 400)
   const directory = await makeFolders(workspacePath, folder)
   const extension = fileExtension(name)
   const stem = name.slice(0, name.length - extension.length)
-  let free = name
-  for (let n = 2; await entryStatus(join(directory, free)); n++) free = `${stem}-${n}${extension}`
-
-  const target = join(directory, free)
-  if ('bytes' in source) await writeFileAtomic(target, source.bytes, { mode: 0o666 })
-  else await copyWhole(source.file, target)
-  return `${folder}/${free}`
+  return names.run(directory, async () => {
+    let free = name
+    for (let n = 2; await entryStatus(join(directory, free)); n++) {
+      if (await isStored(join(directory, free))) return `${folder}/${free}`
+      free = `${stem}-${n}${extension}`
+    }
+    const target = join(directory, free)
+    if ('bytes' in source) await writeFileAtomic(target, source.bytes, { mode: 0o666 })
+    else await copyWhole(source.file, target)
+    return `${folder}/${free}`
+  })
 }
 
 /** Makes the folders on the way to one in the workspace; each must be a real one. */
@@ -204,11 +236,13 @@ export async function makeFolders(workspacePath: string, folder: string): Promis
 async function copyWhole(file: string, target: string) {
   const temporary = pathBeside(target, 'tmp')
   try {
-    await copyFile(file, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    if ((await entryStatus(file))?.isDirectory())
+      await cp(file, temporary, { recursive: true, mode: constants.COPYFILE_FICLONE, verbatimSymlinks: true })
+    else await copyFile(file, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
     await flush(temporary)
     await replaceFile(temporary, target)
   } finally {
-    await rm(temporary, { force: true })
+    await rm(temporary, { recursive: true, force: true })
   }
 }
 
@@ -242,6 +276,20 @@ async function holdsBytes(path: string, bytes: Uint8Array) {
   const status = await entryStatus(path)
   if (!status?.isFile() || status.size !== bytes.byteLength) return false
   return (await readFile(path)).equals(bytes)
+}
+
+/** Two files of the same bytes, which may be large. */
+async function holdSame(one: string, other: string) {
+  const statuses = await Promise.all([entryStatus(one), entryStatus(other)])
+  if (!statuses.every((status) => status?.isFile()) || statuses[0]!.size !== statuses[1]!.size) return false
+  const [first, second] = await Promise.all([fileHash(one), fileHash(other)])
+  return first === second
+}
+
+async function fileHash(path: string) {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(path), hash)
+  return hash.digest('hex')
 }
 
 async function readableAssets(workspacePath: string): Promise<AssetMap> {

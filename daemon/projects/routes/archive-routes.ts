@@ -63,6 +63,7 @@ export function archiveRoutes(server: HttpServer, { projects, agents, watchAgent
       )
     const hasAgentChanged = watchAgent(project.id)
     await projects.readySettings(project.id).catch(alwaysRefusedAs(409))
+    await projects.keepMessageFiles(project.id)
     const archive = await withProject(projects, params, () =>
       exportProjectArchive(project, { signal: clientSignal(reply) }),
     ).catch(refusedAs(409))
