@@ -9,12 +9,8 @@ import { checkFolderSize, framePattern, withWorkFolder } from './work-folder.ts'
 
 const FRAMES_AT_ONCE = 2
 
-/** Players take these colours for granted from this height on, while FFmpeg converts by those of older television. */
+/** From this height on players expect other colours in a film. */
 const HD_HEIGHT = 720
-const HD_COLOURS = [
-  ['-vf', 'scale=out_color_matrix=bt709'],
-  ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709'],
-].flat()
 
 const FORMATS = {
   mp4: {
@@ -50,6 +46,8 @@ interface Frame extends Size {
 interface Canvas extends Size {
   /** Frames are padded instead of scaled. */
   keepsPixels: boolean
+  /** A film has no transparency, and without it a background that was removed would be back. */
+  isOpaque: boolean
 }
 
 /** Joins image frames into an MP4 or a looping GIF. */
@@ -70,7 +68,7 @@ export async function composeVideo(ffmpeg: Ffmpeg, request: CompositionRequest):
   return withWorkFolder('brivalto-video-compose-', async (folder) => {
     await writeFrames(frames, { canvas, folder }, signal)
     const { mediaType, encoding } = FORMATS[format]
-    const colours = format === 'mp4' && canvas.height >= HD_HEIGHT ? HD_COLOURS : []
+    const colours = format === 'mp4' ? colourArguments(canvas) : []
     const output = join(folder, `output.${format}`)
     const input = ['-framerate', String(fps), '-i', framePattern(folder, 'png')]
     await ffmpeg.runFfmpeg(
@@ -95,7 +93,16 @@ function canvasFor(frames: Frame[], format: 'mp4' | 'gif'): Canvas {
   const { width, height } = keepsPixels ? largest : frames[0]!
   // H.264 in 4:2:0 needs even sides.
   const side = (length: number) => (format === 'mp4' ? length + (length % 2) : length)
-  return { width: side(width), height: side(height), keepsPixels }
+  return { width: side(width), height: side(height), keepsPixels, isOpaque: format === 'mp4' }
+}
+
+/** Named, since the browser takes a film for HD when it trims one that doesn't name its colours. */
+function colourArguments({ height }: Canvas) {
+  const matrix = height >= HD_HEIGHT ? 'bt709' : 'smpte170m'
+  return [
+    ['-vf', `scale=out_color_matrix=${matrix}`],
+    ['-colorspace', matrix, '-color_primaries', 'bt709', '-color_trc', 'bt709'],
+  ].flat()
 }
 
 async function writeFrames(
@@ -117,11 +124,12 @@ async function writeFrames(
   }
 }
 
-async function writeFrame(frame: Frame, { width, height, keepsPixels }: Canvas, path: string) {
+async function writeFrame(frame: Frame, canvas: Canvas, path: string) {
+  const { width, height, keepsPixels, isOpaque } = canvas
   // With alpha on every frame the pixel format never changes, which would restart FFmpeg's palette filter.
   const image = (await openImage(frame.path)).ensureAlpha()
   const fitted = keepsPixels
     ? image.extend({ right: width - frame.width, bottom: height - frame.height, background: TRANSPARENT })
     : image.resize(width, height, { fit: 'contain', background: TRANSPARENT })
-  await fitted.png().toFile(path)
+  await (isOpaque ? fitted.flatten() : fitted).png().toFile(path)
 }

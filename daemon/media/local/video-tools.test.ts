@@ -44,7 +44,13 @@ describe.each([
     const framePaths = await Promise.all(['red', 'lime', 'blue'].map((colour) => frame(33, 17, colour)))
     const video = await tools.composeVideo({ framePaths, fps: 3 })
     const inputPath = await save(video.name, video.bytes)
-    expect(await probeVideo(inputPath)).toEqual({ codec: 'h264', width: 34, height: 18, frames: 3 })
+    expect(await probeVideo(inputPath)).toEqual({
+      codec: 'h264',
+      width: 34,
+      height: 18,
+      colours: 'smpte170m', // trimming changes those of a film that doesn't name them
+      frames: 3,
+    })
 
     const [green, blue, manifest] = await tools.extractVideoStrip({
       inputPath,
@@ -87,6 +93,10 @@ describe.each([
     const film = await tools.composeVideo({ framePaths: [await frame(1280, 720, '#f00')] })
     const [still] = await tools.extractVideoStrip({ inputPath: await save('hd.mp4', film.bytes) })
     expect(await red(still!)).toBeGreaterThan(250)
+
+    const removed = await tools.composeVideo({ framePaths: [await frame(64, 64, '#f000')] })
+    const [black] = await tools.extractVideoStrip({ inputPath: await save('removed.mp4', removed.bytes) })
+    expect(await red(black!)).toBeLessThan(5)
   })
 
   test('a GIF pads frames that differ by a pixel, and fits others to the first', async () => {

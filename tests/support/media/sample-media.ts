@@ -34,7 +34,7 @@ export async function sampleSound(folder: string): Promise<Buffer> {
 
 /** What `ffprobe` reads of a file's video stream. */
 export async function probeVideo(path: string) {
-  const entries = 'stream=codec_name,width,height,nb_read_frames'
+  const entries = 'stream=codec_name,width,height,color_space,nb_read_frames'
   const { stdout } = await run('ffprobe', [
     '-v',
     'error',
@@ -45,8 +45,8 @@ export async function probeVideo(path: string) {
     'csv=p=0',
     path,
   ])
-  const [codec, width, height, frames] = stdout.trim().split(',')
-  return { codec, width: Number(width), height: Number(height), frames: Number(frames) }
+  const [codec, width, height, colours, frames] = stdout.trim().split(',')
+  return { codec, width: Number(width), height: Number(height), colours, frames: Number(frames) }
 }
 
 /** What `ffprobe` reads of a file's audio stream. */
