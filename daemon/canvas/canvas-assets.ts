@@ -7,6 +7,7 @@ import type { ProjectAsset, ProjectAssets } from '#shared/projects/project-asset
 import { ASSET_METADATA_FILE } from '#shared/projects/project-layout.ts'
 import { isMissing } from '../core/files/if-missing.ts'
 import { mapConcurrent } from '../core/map-concurrent.ts'
+import { orientedSize } from '../media/local/image-input.ts'
 import { readMediaDimensions } from '../media/local/media-dimensions/index.ts'
 import { registerProjectAsset } from '../projects/asset-registry/index.ts'
 import { CanvasError } from '../projects/canvas-files.ts'
@@ -77,6 +78,12 @@ async function catalogEntry(workspace: string, id: string, asset: ProjectAsset):
   const { absolutePath, contentType, mediaType, size } = await getWorkspaceMedia(workspace, asset.path)
   const createdAt = (await stat(absolutePath)).mtime.toISOString()
   const hasPixels = mediaType === 'image' || mediaType === 'video'
-  const dimensions = hasPixels ? await readMediaDimensions(absolutePath) : undefined
+  const dimensions = hasPixels ? await pixelSize(absolutePath, contentType) : undefined
   return { ...asset, id, contentType, mediaType, size, createdAt, ...dimensions }
+}
+
+/** Browsers give an SVG without a size another one than the library that crops it, whose pixels count. */
+function pixelSize(path: string, contentType: string) {
+  if (contentType !== 'image/svg+xml') return readMediaDimensions(path)
+  return orientedSize(path, 'image').catch(() => undefined)
 }

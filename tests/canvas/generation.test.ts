@@ -78,13 +78,13 @@ test('selected assets are cut and joined into new assets, as far as their board 
   const { writeBoard } = canvasFolder(project.workspacePath)
   await writeBoard([])
   const url = `/projects/${project.id}/canvas`
-  const upload = {
-    body: await testPicture({ width: 64, height: 32 }),
-    headers: { 'content-type': 'application/octet-stream' },
+  const upload = async (file: string, body: Uint8Array) => {
+    const headers = { 'content-type': 'application/octet-stream' }
+    const response = await service.request(`${url}/assets?${file}`, { body, headers })
+    return (await response.json()) as CanvasAsset
   }
-  const sheet = (await (
-    await service.request(`${url}/assets?name=sheet.png&mediaType=image/png`, upload)
-  ).json()) as CanvasAsset
+  const picture = await testPicture({ width: 64, height: 32 })
+  const sheet = await upload('name=sheet.png&mediaType=image/png', picture)
   const run = async (operation: string, from: { id: string }[], options?: object) => {
     const result = await service.ask<CanvasMediaResult>(`${url}/media`, {
       operation,
@@ -110,6 +110,12 @@ test('selected assets are cut and joined into new assets, as far as their board 
   expect(await run('extract-gif-frames', await run('compose-gif', cells))).toHaveLength(4)
   expect(await run('crop-image', [sheet], { width: 4, height: 2, format: 'jpg' })).toMatchObject([
     { name: 'cropped.jpg', height: 2 },
+  ])
+  // A browser draws it 150 pixels wide, but what is cropped has 40.
+  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 40"/>')
+  const icon = await upload('name=icon.svg&mediaType=image/svg%2Bxml', drawing)
+  expect(await run('crop-image', [icon], { width: icon.width, height: icon.height })).toMatchObject([
+    { width: 40, height: 40 },
   ])
   const layers = [{ x: 1, y: 1, scale: 1, opacity: 0.5, visible: true }]
   expect(await run('compose-image-layers', [sheet], { layers, width: 9, height: 9 })).toMatchObject([

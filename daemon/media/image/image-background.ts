@@ -63,7 +63,7 @@ async function normalize(bytes: Buffer) {
   const png = await encodePng(pixels, { width, height })
   if (png.length > BACKGROUND_IMAGE_MAX_BYTES)
     throw new ImageGenerationError(
-      `The normalized image exceeds ${sizeText(BACKGROUND_IMAGE_MAX_BYTES)}`,
+      `Without loss this picture takes more than ${sizeText(BACKGROUND_IMAGE_MAX_BYTES)}. Make it smaller, for example half as wide, and try again.`,
       413,
     )
   return { png, pixels, width, height }
