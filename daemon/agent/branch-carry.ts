@@ -11,7 +11,7 @@ import { NATIVE_FAST_MODE_ENTRY, NATIVE_REASONING_ENTRY } from './conversations/
 /**
  * Copies the end entries of the surviving turns from an abandoned branch to the new one. A turn's end is appended after
  * later messages, so it would be lost with them. Undo entries are copied only when the workspace is unchanged
- * (`undone`).
+ * (`undone`), and so is what is known of a message that an edit replaces: the new one's turn covers its changes.
  */
 export function carryTurnEnds(file: SessionManager, left: readonly SessionEntry[], undone = false) {
   carrySettings(file, left)
@@ -20,7 +20,9 @@ export function carryTurnEnds(file: SessionManager, left: readonly SessionEntry[
 
 /** Does the same for a new conversation, which has settings of its own. */
 export function copyTurnEnds(file: SessionManager, left: readonly SessionEntry[], undone = true) {
-  const { staying, ended } = turnsOf(file.getBranch())
+  const { staying, replaced, ended } = turnsOf(file.getBranch())
+  // After a restore, its files are as they were before it.
+  if (undone && replaced) staying.add(replaced)
   for (const entry of entriesGone(file, left)) {
     const end = customData(entry, TURN_END_ENTRY, parseStoredTurnEnd)
     if (!end || !staying.has(end.checkpoint) || ended.has(end.checkpoint)) continue
@@ -56,7 +58,10 @@ export function carrySettings(file: SessionManager, left: readonly SessionEntry[
   }
 }
 
-/** The checkpoints of the turns on a branch, and which of those turns have an end there. */
+/**
+ * The checkpoints of the turns on a branch, and which of those turns have an end there. The branch ends with the checkpoint
+ * of a message that an edit has `replaced`.
+ */
 function turnsOf(branch: readonly SessionEntry[]) {
   const staying = new Set<string>()
   const ended = new Set<string>()
@@ -70,7 +75,7 @@ function turnsOf(branch: readonly SessionEntry[]) {
     const end = customData(entry, TURN_END_ENTRY, parseStoredTurnEnd)
     if (end) ended.add(end.checkpoint)
   }
-  return { staying, ended }
+  return { staying, replaced: checkpoint, ended }
 }
 
 function entriesGone(file: SessionManager, left: readonly SessionEntry[]) {

@@ -223,24 +223,22 @@ export function createAgentServices(needs: Needs) {
      */
     async closeCutOffRuns() {
       const cutOff = await runningTurns.load()
-      if (cutOff.length === 0) return
       const close = async (run: RunningTurn) => {
         const project = projects.get(run.projectId)
-        if (!project) return
+        if (!project) return runningTurns.closedCutOff(run)
         agentWork.resume(project)
         const snapshot = checkpoints.snapshot(project).finally(() => agentWork.runOver(project.id))
         const found = Promise.all([snapshot, conversations.get(project, run.conversationId)])
-        await agents.closeCutOff(
+        const isClosed = await agents.closeCutOff(
           project,
-          run,
+          run.conversationId,
           found.then(([closing, conversation]) => ({ closing, conversation })),
         )
+        if (isClosed) runningTurns.closedCutOff(run)
       }
-      const closings = cutOff.map((run) =>
+      for (const run of cutOff)
         // The project's folder may be away, with the disk that it is on.
-        close(run).catch((error: unknown) => warn('Could not close a turn that was cut off', error)),
-      )
-      void Promise.all(closings).then(() => runningTurns.forgetEarlier())
+        close(run).catch((error: unknown) => warn('Could not close a turn that was cut off', error))
     },
 
     /** Imports the agent framework, which blocks the event loop for half a second. */

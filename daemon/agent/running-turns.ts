@@ -9,8 +9,6 @@ import { parseJson } from '#shared/core/parse-json.ts'
 const RunningTurn = Type.Object({
   projectId: Type.String(),
   conversationId: Type.String(),
-  /** The checkpoint with which the run began. */
-  begun: Type.String(),
 })
 export type RunningTurn = Type.Static<typeof RunningTurn>
 const checkFile = jsonCheck(Type.Object({ turns: Type.Array(RunningTurn) }))
@@ -20,19 +18,22 @@ export class RunningTurns {
   #path: string
   #warn: (message: string, error: unknown) => void
   #turns: RunningTurn[] = []
+  /** Those of an earlier process that aren't closed yet. */
+  #cutOff: RunningTurn[] = []
 
   constructor(dataDirectory: string, warn: (message: string, error: unknown) => void) {
     this.#path = join(dataDirectory, 'running-turns.json')
     this.#warn = warn
   }
 
-  /** The runs that an earlier process left open, until `forgetEarlier`. A file that can't be read tells of none. */
+  /** The runs that an earlier process left open, until `closedCutOff`. A file that can't be read tells of none. */
   async load(): Promise<RunningTurn[]> {
     const text = await readFile(this.#path, 'utf8').catch(() => '')
-    return checkFile(parseJson(text)).value?.turns ?? []
+    return (this.#cutOff = checkFile(parseJson(text)).value?.turns ?? [])
   }
 
-  forgetEarlier() {
+  closedCutOff(turn: RunningTurn) {
+    this.#cutOff = this.#cutOff.filter((each) => each !== turn)
     this.#save(this.#turns)
   }
 
@@ -41,7 +42,7 @@ export class RunningTurns {
     if (event.type !== 'checkpoint.created' || conversationId === undefined) return
     // A queued message goes on with the run.
     if (this.#turns.some((turn) => turn.conversationId === conversationId)) return
-    this.#save([...this.#turns, { projectId, conversationId, begun: event.data.checkpointId }])
+    this.#save([...this.#turns, { projectId, conversationId }])
   }
 
   closed(conversationId: string) {
@@ -52,7 +53,7 @@ export class RunningTurns {
   #save(turns: RunningTurn[]) {
     this.#turns = turns
     try {
-      writeFileSync(this.#path, JSON.stringify({ turns }))
+      writeFileSync(this.#path, JSON.stringify({ turns: [...this.#cutOff, ...turns] }))
     } catch (error) {
       this.#warn('Could not note which turns are running', error)
     }

@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import {
   CHECKPOINT_ENTRY,
+  CHECKPOINT_RESTORED_ENTRY,
+  CHECKPOINT_UNDONE_ENTRY,
   missingTurnEnds,
   parseStoredCheckpoint,
   parseStoredCheckpointUndone,
@@ -89,20 +91,54 @@ test("a turn's range is found by the end that names it", () => {
   expect(turnRange(branch, 'm')).toBeUndefined()
 })
 
+const undone = (checkpoint: string, path: string): SessionEntry => ({
+  id: `undo of ${checkpoint}`,
+  type: 'custom',
+  customType: CHECKPOINT_UNDONE_ENTRY,
+  data: { version: 1, checkpoint, previous: C, kept: 0, reapply: { [path]: C } },
+})
+const restored = (checkpoint: string): SessionEntry => ({
+  id: `restore of ${checkpoint}`,
+  type: 'custom',
+  customType: CHECKPOINT_RESTORED_ENTRY,
+  data: { version: 1, checkpoint, undo: C },
+})
+
 test.each([
-  { name: 'the last', branch: [checkpoint('run', A), message('m')], expected: { run: D } },
   {
-    name: 'each before it, at the next message',
-    branch: [checkpoint('old', B), checkpoint('run', A), message('m'), checkpoint('2', C), message('n')],
-    expected: { run: C, 2: D },
+    name: 'ends at the next snapshot that exists, else at the closing one',
+    branch: [
+      checkpoint('1', A),
+      message('m'),
+      checkpoint('2'),
+      message('n'),
+      checkpoint('3', B),
+      message('o'),
+    ],
+    expected: [[{ before: A, after: B }], [{ before: B, after: D }]],
   },
   {
-    name: 'none that has its end, or no snapshot',
-    branch: [checkpoint('run', A), message('m'), turnEnd('run', C), checkpoint('2'), checkpoint('3', B)],
-    expected: { 3: D },
+    name: 'gets no second end',
+    branch: [checkpoint('1', A), message('m'), turnEnd('1', C), checkpoint('2', B), message('n')],
+    expected: [[{ before: B, after: D }]],
   },
-  { name: 'none of a run that was taken back', branch: [checkpoint('1', A), message('m')], expected: {} },
-])('of the turns that a crash cut off, $name gets an end', async ({ branch, expected }) => {
-  const ends = await missingTurnEnds(branch, { begun: 'run', closing: D }, async () => ({ files: 1 }))
-  expect(Object.fromEntries(ends.map((end) => [end.checkpoint, end.commit]))).toEqual(expected)
+  {
+    name: 'covers the one whose message an edit has replaced, but for what was undone',
+    branch: [checkpoint('1', A), turnEnd('1', C), undone('1', 'a.js'), checkpoint('2', B), message('n')],
+    expected: [
+      [
+        { before: B, after: D },
+        { before: A, after: C, undone: ['a.js'] },
+      ],
+    ],
+  },
+  {
+    name: 'leaves out what a restore took back',
+    branch: [checkpoint('1', A), turnEnd('1', C), restored('1'), checkpoint('2', B), message('n')],
+    expected: [[{ before: B, after: D }]],
+  },
+])('a turn without an end $name', async ({ branch, expected }) => {
+  const changed = vi.fn<Parameters<typeof missingTurnEnds>[2]>(async () => ({ files: 1 }))
+  await missingTurnEnds(branch, D, changed)
+  expect(changed.mock.calls.map((call) => call.filter(Boolean))).toEqual(expected)
 })

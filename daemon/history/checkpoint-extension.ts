@@ -54,6 +54,11 @@ export interface TurnRange {
   asked?: string[]
 }
 
+/** An earlier attempt at a turn's message, which an edit has replaced. Its changes are still there, except those `undone`. */
+export interface ReplacedTurn extends TurnRange {
+  undone: string[]
+}
+
 /** What is read here of a conversation's entries. */
 export interface SessionEntry {
   id: string
@@ -148,26 +153,62 @@ export function turnRange(branch: readonly SessionEntry[], checkpointId: string)
 }
 
 /**
- * The ends of the turns of a run that a crash cut off, so that they can be undone too. The run began with the checkpoint
- * `begun`; its last turn ends at the snapshot `closing`.
+ * The ends that turns of a branch lack, in whatever way they ended. A turn ends at the next snapshot that exists, the last
+ * one at `closing`. `changed` returns `undefined` for a turn of which nobody knows what the agent did in it.
  */
 export async function missingTurnEnds(
   branch: readonly SessionEntry[],
-  { begun, closing }: { begun: string; closing: string },
-  changed: (from: string, to: string) => Promise<TurnWork>,
+  closing: string,
+  changed: (turn: TurnRange, replaced?: ReplacedTurn) => Promise<TurnWork | undefined>,
 ): Promise<StoredTurnEnd[]> {
-  const ended = new Set(branch.map((entry) => turnEndOf(entry)?.checkpoint))
-  const start = branch.findIndex(({ id }) => id === begun)
-  const run = start === -1 ? [] : branch.slice(start).filter(isCheckpoint)
-  const ends: StoredTurnEnd[] = []
-  for (const [index, entry] of run.entries()) {
-    const before = checkpointOf(entry)?.commit
-    const next = run[index + 1]
-    const after = next ? checkpointOf(next)?.commit : closing
-    if (!before || !after || ended.has(entry.id)) continue
-    ends.push({ version: 1, checkpoint: entry.id, commit: after, ...(await changed(before, after)) })
+  const ends = new Map(branch.map(turnEndOf).map((end) => [end?.checkpoint, end]))
+  const snapshots = branch.flatMap((entry) => {
+    const commit = checkpointOf(entry)?.commit
+    return commit ? { id: entry.id, commit } : []
+  })
+  const missing: StoredTurnEnd[] = []
+  for (const [index, { id, commit: before }] of snapshots.entries()) {
+    if (ends.has(id)) continue
+    const after = snapshots[index + 1]?.commit ?? closing
+    const replaced = replacedAttempts(branch, id).findLast((attempt) => ends.has(attempt))
+    const earlier = replaced === undefined ? undefined : replacedTurn(branch, replaced, ends.get(replaced)!)
+    const work = await changed({ before, after }, earlier)
+    if (!work) continue
+    const end: StoredTurnEnd = { version: 1, checkpoint: id, commit: after, ...work }
+    ends.set(id, end)
+    missing.push(end)
   }
-  return ends
+  return missing
+}
+
+/** The checkpoints of earlier attempts at a turn's message. An edit leaves them on the branch, without their messages. */
+export function replacedAttempts(branch: readonly SessionEntry[], checkpointId: string): string[] {
+  const attempts: string[] = []
+  for (const entry of branch) {
+    if (entry.id === checkpointId) return attempts
+    if (entry.type === 'message' && entry.message?.role === 'user') attempts.length = 0
+    else if (isCheckpoint(entry)) attempts.push(entry.id)
+    // A restore took this one's changes back.
+    else if (entry.customType === CHECKPOINT_RESTORED_ENTRY) attempts.pop()
+  }
+  return []
+}
+
+function replacedTurn(
+  branch: readonly SessionEntry[],
+  checkpointId: string,
+  { before, commit: after, asked }: StoredTurnEnd,
+): ReplacedTurn {
+  const began = branch.find(({ id }) => id === checkpointId)!
+  const undo = branch.map(undoOf).findLast((each) => each?.checkpoint === checkpointId)
+  const undone = Object.keys(undo?.reapply ?? {})
+  const stillAsked = asked?.filter((path) => !undone.includes(path))
+  return {
+    before: before ?? checkpointOf(began)!.commit,
+    after,
+    undone,
+    ...(stillAsked && { asked: stillAsked }),
+  }
 }
 
 function isCheckpoint({ type, customType }: SessionEntry): boolean {
@@ -181,6 +222,11 @@ function checkpointOf(entry: SessionEntry): StoredCheckpoint | undefined {
 function turnEndOf(entry: SessionEntry): StoredTurnEnd | undefined {
   if (entry.type !== 'custom' || entry.customType !== TURN_END_ENTRY) return undefined
   return parseStoredTurnEnd(entry.data)
+}
+
+function undoOf(entry: SessionEntry): StoredCheckpointUndone | undefined {
+  if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_UNDONE_ENTRY) return undefined
+  return parseStoredCheckpointUndone(entry.data)
 }
 
 function isEntryId(value: unknown): value is string {

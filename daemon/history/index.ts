@@ -6,7 +6,7 @@ import { RequestError } from '../core/http/error-reply.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ProjectManager } from '../projects/project-manager/index.ts'
 import { AgentWork } from './agent-work/index.ts'
-import type { TurnWork } from './checkpoint-extension.ts'
+import type { ReplacedTurn, TurnRange, TurnWork } from './checkpoint-extension.ts'
 import { registerCheckpointRoutes } from './checkpoint-routes/index.ts'
 import type { CheckpointRouteServices } from './checkpoint-routes/services.ts'
 import { CheckpointStore } from './checkpoint-store/index.ts'
@@ -77,11 +77,21 @@ export function createHistoryServices(needs: Needs) {
     turnSnapshot: (project: ProjectRecord, signal?: AbortSignal) =>
       agentWork.turnSnapshot(project, (beginsRun) => upkeep.snapshot(project, signal, beginsRun)),
 
-    /** What the agent changed between two of them. */
-    async turnWork(project: ProjectRecord, from: string, to: string): Promise<TurnWork> {
-      const { before, after, asked } = await agentWork.rangeOf(project, { before: from, after: to })
+    /** What the agent changed in a turn, with the one that it replaced; `undefined` when nobody knows. */
+    async turnWork(
+      project: ProjectRecord,
+      turn: TurnRange,
+      replaced?: ReplacedTurn,
+    ): Promise<TurnWork | undefined> {
+      const own = await agentWork.rangeOf(project, turn)
+      if (!own) return undefined
+      const isHeld = async ({ before, after }: TurnRange) =>
+        (await checkpoints.held(project, before)) && (await checkpoints.held(project, after))
+      // The person may have cleared the file history since.
+      const isJoined = replaced !== undefined && (await isHeld(replaced))
+      const { before, after, asked } = isJoined ? await agentWork.joined(project, replaced, own) : own
       const changes = await checkpoints.summarize(project, before, after, LINE_COUNT_LIMIT)
-      return { ...(before !== from && { before }), ...(asked && { asked }), commit: after, ...changes }
+      return { ...(before !== turn.before && { before }), ...(asked && { asked }), commit: after, ...changes }
     },
 
     /** Hands every project's stored workspace version to the write gate. */

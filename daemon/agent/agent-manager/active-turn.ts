@@ -37,9 +37,6 @@ export interface QueuedPrompt extends TurnMessage {
   queuedEventId: number
 }
 
-/** The checkpoint taken before one of a run's messages; `undefined` when its snapshot failed. */
-export type CheckpointSlot = { id: string; commit: string } | undefined
-
 /** A conversation's turn in progress. One run can hold several: a queued message begins as the next one. */
 export interface ActiveTurn extends TurnMessage, StreamState {
   project: ProjectRecord
@@ -60,8 +57,8 @@ export interface ActiveTurn extends TurnMessage, StreamState {
   startedAt?: number
   /** Checkpoint entry of the current turn's message. */
   checkpointId?: string
-  /** One per message begun in the run, in order. */
-  checkpoints: CheckpointSlot[]
+  /** A checkpoint was taken before one of the run's messages. */
+  hasCheckpoint: boolean
   /** The branch before an edit of the last message, kept until the edited message has been stored. */
   left?: SessionEntry[]
   userMessageStarted: boolean

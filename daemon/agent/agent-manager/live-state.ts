@@ -58,9 +58,12 @@ export class LiveState {
     await this.mutations.idle((key) => isKeyOfProject(key, projectId))
   }
 
-  /** Waits until a finished run has closed its turn, so that the next request isn't refused as busy. */
+  /**
+   * Waits until a finished run has closed its turn, also one that a crash cut off, so that the next request isn't refused
+   * as busy.
+   */
   async turnClosed(key: string): Promise<void> {
-    if (!this.turns.get(key)?.ended) return
+    if (this.turns.get(key)?.ended === false) return
     await this.mutations.idle((each) => each === key)
     if (this.closing) throw new AgentRefusal(CLOSING)
   }

@@ -4,7 +4,7 @@ import type { TurnChange } from '#shared/agent/turns.ts'
 import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { ReportedCall } from '../../history/agent-work/index.ts'
-import type { TurnWork } from '../../history/checkpoint-extension.ts'
+import type { ReplacedTurn, TurnRange, TurnWork } from '../../history/checkpoint-extension.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import type { TurnMode } from './active-turn.ts'
 import type { AgentSession } from './agent-session.ts'
@@ -24,8 +24,8 @@ export interface AgentManagerOptions {
   checkpoints: {
     /** Snapshots the project's files; returns the commit. The signal ends the wait for those who write to them. */
     snapshot(project: ProjectRecord, signal?: AbortSignal): Promise<string>
-    /** What the agent changed between two of them. */
-    changed(project: ProjectRecord, from: string, to: string): Promise<TurnWork>
+    /** What the agent changed in a turn, with the one that it replaced; `undefined` when nobody knows. */
+    changed(project: ProjectRecord, turn: TurnRange, replaced?: ReplacedTurn): Promise<TurnWork | undefined>
   }
   /** The project's design context for the agent. `given`: this session has received one before. */
   designContext: (project: ProjectRecord, given: boolean) => Promise<string | undefined>

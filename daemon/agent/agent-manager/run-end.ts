@@ -1,4 +1,4 @@
-import type { SessionManager } from '@earendil-works/pi-coding-agent'
+import type { SessionEntry, SessionManager } from '@earendil-works/pi-coding-agent'
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { missingTurnEnds, TURN_END_ENTRY, type StoredTurnEnd } from '../../history/checkpoint-extension.ts'
@@ -44,22 +44,23 @@ export class RunEnd {
 
   /**
    * Closes a run that a crash cut off, as soon as its conversation and the project's files are `found`. The conversation's
-   * next run is closed after it.
+   * next run is closed after it. Returns false when the next start has to do it again.
    */
   closeCutOff(
     project: ProjectRecord,
-    { conversationId, begun }: { conversationId: string; begun: string },
+    conversationId: string,
     found: Promise<{ closing: string; conversation: StoredConversation | undefined }>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const { state, options } = this.#parts
+    const started = Date.now()
     return state.mutations.run(conversationKey(project.id, conversationId), async () => {
       const { closing, conversation } = await found
-      if (!conversation) return
-      const branch = (await options.openFile(project, conversation))?.getBranch() ?? []
-      const ends = await missingTurnEnds(branch, { begun, closing }, (from, to) =>
-        options.checkpoints.changed(project, from, to),
-      )
-      await this.#recordLate({ project, projectId: project.id, conversation, conversationId }, ends)
+      if (!conversation) return true
+      const entries = (await options.openFile(project, conversation))?.getBranch() ?? []
+      // A message sent meanwhile has begun a turn of its own.
+      const branch = entries.filter(({ timestamp }) => Date.parse(timestamp) < started)
+      const ends = await this.#missingEnds(project, branch, closing)
+      return await this.#recordLate({ project, projectId: project.id, conversation, conversationId }, ends)
     })
   }
 
@@ -129,9 +130,9 @@ export class RunEnd {
     } catch (error) {
       options.warn('Could not clean up after the run', error)
     }
-    if (!turn.checkpoints.some(Boolean)) return []
+    if (!turn.hasCheckpoint) return []
 
-    const work = this.#compareSnapshots(turn, options.checkpoints).catch((error): StoredTurnEnd[] => {
+    const work = this.#snapshotEnds(turn).catch((error): StoredTurnEnd[] => {
       options.warn('Could not take the snapshot that closes the turn', error)
       return []
     })
@@ -143,24 +144,20 @@ export class RunEnd {
     return []
   }
 
-  /** Each turn but the last ends where the checkpoint of the next message was taken. */
-  async #compareSnapshots(
-    { project, checkpoints }: ActiveTurn,
-    history: AgentManagerOptions['checkpoints'],
-  ): Promise<StoredTurnEnd[]> {
-    const closing = await history.snapshot(project)
-    const ends: StoredTurnEnd[] = []
-    for (const [index, begin] of checkpoints.entries()) {
-      const commit = index === checkpoints.length - 1 ? closing : checkpoints[index + 1]?.commit
-      if (!begin || !commit) continue
-      const changes = await history.changed(project, begin.commit, commit)
-      ends.push({ version: 1, checkpoint: begin.id, commit, ...changes })
-    }
-    return ends
+  async #snapshotEnds({ project, projectId, conversationId }: ActiveTurn): Promise<StoredTurnEnd[]> {
+    const { sessions, options } = this.#parts
+    const { session } = sessions.loaded(conversationKey(projectId, conversationId)) ?? {}
+    const branch = session?.sessionManager.getBranch() ?? []
+    return await this.#missingEnds(project, branch, await options.checkpoints.snapshot(project))
   }
 
-  /** By now the session may have been released, or its file moved. */
-  async #recordLate(turn: RecordedTurn, ends: StoredTurnEnd[]): Promise<void> {
+  #missingEnds(project: ProjectRecord, branch: SessionEntry[], closing: string): Promise<StoredTurnEnd[]> {
+    const { checkpoints } = this.#parts.options
+    return missingTurnEnds(branch, closing, (...turn) => checkpoints.changed(project, ...turn))
+  }
+
+  /** By now the session may have been released, or its file moved. Returns whether all is recorded. */
+  async #recordLate(turn: RecordedTurn, ends: StoredTurnEnd[]): Promise<boolean> {
     const { state, sessions, options } = this.#parts
     const key = conversationKey(turn.projectId, turn.conversationId)
     try {
@@ -168,20 +165,22 @@ export class RunEnd {
       const isLoaded = sessions.loaded(key) !== undefined
       const opened = isLoaded ? undefined : await options.openFile(turn.project, turn.conversation)
       if (sessions.isLoading(key)) return await this.#recordLate(turn, ends) // that session has the file now
-      if (!state.closing) this.#record(turn, ends, state.archiving.has(key) ? undefined : opened)
+      if (state.closing) return false
+      return this.#record(turn, ends, state.archiving.has(key) ? undefined : opened)
     } catch (error) {
       options.warn(NOT_SAVED, error)
+      return false
     }
   }
 
-  /** Writes with the loaded session, else to the file that was opened for it. */
-  #record(turn: RecordedTurn, ends: StoredTurnEnd[], opened?: SessionManager) {
-    if (ends.length === 0) return
+  /** Writes with the loaded session, else to the file that was opened for it. Returns whether all is recorded. */
+  #record(turn: RecordedTurn, ends: StoredTurnEnd[], opened?: SessionManager): boolean {
+    if (ends.length === 0) return true
     const { projectId, conversationId } = turn
     const key = conversationKey(projectId, conversationId)
     try {
       const file = this.#parts.sessions.loaded(key)?.session.sessionManager ?? opened
-      if (!file) return
+      if (!file) return false
       for (const end of ends) {
         file.appendCustomEntry(TURN_END_ENTRY, end)
         this.#recorded.set(key, (this.#recorded.get(key) ?? 0) + 1)
@@ -194,8 +193,10 @@ export class RunEnd {
           { conversationId },
         )
       }
+      return true
     } catch (error) {
       this.#parts.options.warn(NOT_SAVED, error)
+      return false
     }
   }
 

@@ -345,7 +345,7 @@ export function newTurn(
     status: 'running',
     stop: new AbortController(),
     ended: false,
-    checkpoints: [],
+    hasCheckpoint: false,
     userMessageStarted: false,
   }
 }

@@ -22,7 +22,10 @@ async function start(steps: ScriptedStep[], options: Partial<AgentManagerOptions
   const fixture = await startAgentFixture(folder ?? (await temporaryFolder()), {
     steps,
     manager: {
-      checkpoints: { snapshot, changed: async (_, from, to) => ({ files: 1, items: [change(from, to)] }) },
+      checkpoints: {
+        snapshot,
+        changed: async (_, { before, after }) => ({ files: 1, items: [change(before, after)] }),
+      },
       waitingMessages,
       ...options,
     },

@@ -1,5 +1,5 @@
 import { CHECKPOINT_ENTRY, parseStoredCheckpoint } from '../../history/checkpoint-extension.ts'
-import { emptyStreamState, type ActiveTurn, type CheckpointSlot } from '../agent-manager/active-turn.ts'
+import { emptyStreamState, type ActiveTurn } from '../agent-manager/active-turn.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { appendPromptDetails } from '../messages/prompt-details.ts'
 import { shownParts } from '../messages/user-message-items.ts'
@@ -62,24 +62,22 @@ export function endUserMessage(items: LiveItems, turn: ActiveTurn, message: obje
     turn.left = undefined
     items.host.messageStored(turn, id, stored.id)
   })
-  const checkpoint = newCheckpoint(items, turn)
-  turn.checkpoints.push(checkpoint)
-  if (!checkpoint) return
-  turn.checkpointId = checkpoint.id
+  const checkpointId = newCheckpoint(items, turn)
+  if (!checkpointId) return
+  turn.hasCheckpoint = true
+  turn.checkpointId = checkpointId
   const { projectId, conversationId, turnId } = turn
-  const data = { checkpointId: checkpoint.id }
-  items.host.events.publish(projectId, 'checkpoint.created', data, { conversationId, turnId })
+  items.host.events.publish(projectId, 'checkpoint.created', { checkpointId }, { conversationId, turnId })
 }
 
 /** Only an entry written since the message began counts: an edit leaves the replaced message's checkpoint before it. */
-function newCheckpoint(items: LiveItems, turn: ActiveTurn): CheckpointSlot {
+function newCheckpoint(items: LiveItems, turn: ActiveTurn): string | undefined {
   const branch = items.session(turn)?.sessionManager.getBranch() ?? []
   const before = branch.findLastIndex(({ id }) => id === turn.entryBeforeMessage)
   const candidates = before === -1 ? branch.slice(-1) : branch.slice(before + 1)
   for (const entry of candidates.reverse()) {
     if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_ENTRY) continue
-    const checkpoint = parseStoredCheckpoint(entry.data)
-    if (checkpoint) return { id: entry.id, commit: checkpoint.commit }
+    if (parseStoredCheckpoint(entry.data)) return entry.id
   }
   return undefined
 }

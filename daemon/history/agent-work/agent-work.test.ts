@@ -47,7 +47,7 @@ function restart() {
 
 /** What the agent changed between two snapshots. */
 async function changes(before: string, after: string) {
-  const own = await work.rangeOf(project, { before, after })
+  const own = (await work.rangeOf(project, { before, after }))!
   return await store.diff(project, own.before, own.after)
 }
 
@@ -388,7 +388,7 @@ test.each<{ what: string; start?: Files; turn: Files[]; asks?: string[]; kept?: 
     await save(files)
     if (step % 2 === 0) await work.callEnds('game', `${step}`)
   }
-  const range = await work.rangeOf(project, { before, after: await snapshot() })
+  const range = (await work.rangeOf(project, { before, after: await snapshot() }))!
   if (asks) {
     await expect(store.undo(project, range)).rejects.toMatchObject({ conflicts: asks, blocked: [] })
     await store.undo(project, range, { conflicts: 'keep' })
@@ -425,6 +425,22 @@ test("what changed after a crash in the middle of a call is not the agent's", as
   secondsPass(1)
   const after = await snapshot()
   expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
+})
+
+test("all of a turn is the agent's that a crash of an earlier release cut off", async () => {
+  const before = await snapshot()
+  await start('1')
+  await write('first')
+  await end('1')
+  await start('2')
+  await write('second')
+  const log = join(checkpointDirectory(project), 'brivalto-turn.jsonl')
+  const untimed = (await readFile(log, 'utf8')).replace(/^(\{"(call|ended)":"\d+").*$/gm, '$1}')
+  await writeFile(log, untimed)
+
+  secondsPass(5)
+  restart()
+  expect((await changes(before, await snapshot())).map(({ path }) => path)).toEqual(['first', 'second'])
 })
 
 async function changedAt(name: string) {

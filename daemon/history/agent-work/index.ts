@@ -4,7 +4,7 @@ import { watchFolder } from '../../core/files/folder-watch.ts'
 import { withWriteWatcher, type WriteWatcher } from '../../core/files/watched-writes.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
-import type { TurnRange } from '../checkpoint-extension.ts'
+import type { ReplacedTurn, TurnRange } from '../checkpoint-extension.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { agentRange } from './agent-range.ts'
 import { changedDuring, whoseTime, writers } from './authors.ts'
@@ -178,20 +178,43 @@ export class AgentWork {
     }
   }
 
-  /** The same turn as if only the agent had worked. */
-  async rangeOf(project: ProjectRecord, turn: TurnRange): Promise<TurnRange> {
+  /** The same turn as if only the agent had worked; `undefined` when nothing is known of that time. */
+  async rangeOf(project: ProjectRecord, turn: TurnRange): Promise<TurnRange | undefined> {
     const run = this.#runs.get(project.id)
     await run?.last
-    if (!run || turn.before === turn.after) return turn
+    if (turn.before === turn.after) return turn
+    if (!run) return undefined
     // The last time that the files were in these states: what came before explains nothing of the difference.
     const end = run.marks.findLastIndex(({ commit }) => commit === turn.after)
     const start = run.marks.slice(0, Math.max(end, 0)).findLastIndex(({ commit }) => commit === turn.before)
-    if (start === -1) return turn
+    if (start === -1) return run.isUnnoted && end === run.marks.length - 1 ? turn : undefined
     const { writes } = run
     const marks = run.marks.slice(start, end + 1)
     run.marks.splice(0, end)
     run.writes = writes.filter(({ at }) => at >= run.marks[0]!.began)
     return await agentRange(this.#store, project, { marks, writes })
+  }
+
+  /** A turn together with the one that it replaced, as if only the agent had worked in them and nobody in between. */
+  async joined(project: ProjectRecord, replaced: ReplacedTurn, turn: TurnRange): Promise<TurnRange> {
+    const { before, after, undone } = replaced
+    const changes = await this.#store.changes(project, before, after)
+    const back = changes
+      .filter(({ path }) => undone.includes(path))
+      .map(({ path, from }) => [path, from] as const)
+    const left = back.length > 0 ? await this.#store.variant(project, after, new Map(back)) : after
+    const marks = [
+      { commit: before, author: 'other' },
+      { commit: left, author: 'agent' },
+      { commit: turn.before, author: 'other' },
+      { commit: turn.after, author: 'agent' },
+    ] as const
+    const joined = await agentRange(this.#store, project, {
+      marks: marks.map((mark, at) => ({ ...mark, began: at, ended: at })),
+      writes: [],
+    })
+    const asked = [replaced, turn, joined].flatMap((range) => range.asked ?? [])
+    return { ...joined, ...(asked.length > 0 && { asked: [...new Set(asked)] }) }
   }
 
   async #markWhenIdle(run: Run) {

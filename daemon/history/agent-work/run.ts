@@ -35,6 +35,12 @@ type Step =
   | { call: string; since: number }
   | { ended: string; at: number }
 
+/** Logs of an earlier release have no times for calls. What a later mark covers needs none. */
+type LoggedStep =
+  | Exclude<Step, { since: number } | { at: number }>
+  | { call: string; since?: number }
+  | { ended: string; at?: number }
+
 /** What the steps add up to. */
 export interface Run {
   project: ProjectRecord
@@ -60,10 +66,14 @@ export interface Run {
   last: Promise<unknown>
   pulse: NodeJS.Timeout | undefined
   isOver: boolean
+  /** A crash cut it off, and nobody noted what happened in it. */
+  isUnnoted: boolean
 }
 
 /** How often the log says that the service is alive, while a call is under way. */
 const PULSE = 1_000
+/** How long a call may have gone on after the last step in a log of an earlier release, which has no pulse. */
+const LONGEST_UNNOTED = 60_000
 
 /** Begins after another run, whose turn may not be closed yet. */
 export function beginRun(project: ProjectRecord, earlier: Run | undefined): Run {
@@ -76,11 +86,18 @@ export function beginRun(project: ProjectRecord, earlier: Run | undefined): Run 
 /** Takes up the run that a crash cut off, with all its calls. */
 export function resumeRun(project: ProjectRecord): Run {
   const run = emptyRun(project)
-  if (!existsSync(run.log)) return run
-  const at = statSync(run.log).mtimeMs + PULSE
-  for (const line of readFileSync(run.log, 'utf8').split('\n')) {
-    const step = parseJson(line) as Step | undefined
-    if (step) add(run, step) // the crash may have cut off the last
+  if (!existsSync(run.log)) return { ...run, isUnnoted: true }
+  const lines = readFileSync(run.log, 'utf8').split('\n')
+  const steps = lines
+    .map((line) => parseJson(line) as LoggedStep | undefined)
+    .filter((step) => step !== undefined) // the crash may have cut off the last
+  const hasPulse = !steps.some((step) => 'call' in step && step.since === undefined)
+  const at = Math.min(statSync(run.log).mtimeMs + (hasPulse ? PULSE : LONGEST_UNNOTED), Date.now())
+  const lastMark = steps.findLastIndex((step) => 'mark' in step)
+  for (const [index, step] of steps.entries()) {
+    if ('call' in step) add(run, { since: 0, ...step })
+    else if ('ended' in step) add(run, { at: index < lastMark ? 0 : at, ...step })
+    else add(run, step)
   }
   for (const call of run.calls.keys()) note(run, { ended: call, at })
   return run
@@ -103,6 +120,7 @@ function emptyRun(project: ProjectRecord): Run {
     last: Promise.resolve(),
     pulse: undefined,
     isOver: false,
+    isUnnoted: false,
   }
 }
 

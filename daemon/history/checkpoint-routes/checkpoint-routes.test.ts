@@ -31,7 +31,10 @@ async function startProject(turns: Record<string, string>[] = []) {
   const fixture = await startAgentFixture(await temporaryFolder(), {
     steps: turns.flatMap(writing),
     manager: {
-      checkpoints: { snapshot, changed: (...range) => store.summarize(...range) },
+      checkpoints: {
+        snapshot,
+        changed: (record, { before, after }) => store.summarize(record, before, after),
+      },
       openFile: (record, stored) => fixture.conversations.open(record, stored),
     },
     session: { snapshotBeforeMessage: () => snapshot(fixture.project) },

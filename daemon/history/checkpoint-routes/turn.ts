@@ -6,6 +6,7 @@ import {
   CHECKPOINT_RESTORED_ENTRY,
   CHECKPOINT_UNDONE_ENTRY,
   parseStoredCheckpointUndone,
+  replacedAttempts,
   type SessionEntry,
   type TurnRange,
   turnRange,
@@ -23,7 +24,7 @@ interface FoundTurn {
   project: ProjectRecord
   conversation: Conversation
   range: TurnRange
-  /** When the turn began, in milliseconds. */
+  /** When the turn began, in milliseconds: with the first attempt at its message. */
   began: number
 }
 
@@ -39,11 +40,13 @@ export async function findTurn(params: TurnParams, services: Services): Promise<
 
   // The clear time decides, even if the snapshots still exist.
   const cleared = await services.store.cleared(project)
-  const began = Date.parse(branch.find(({ id }) => id === checkpointId)?.timestamp ?? '')
-  if (cleared !== undefined && began < cleared) {
+  const timeOf = (checkpoint: string) =>
+    Date.parse(branch.find(({ id }) => id === checkpoint)?.timestamp ?? '')
+  if (cleared !== undefined && timeOf(checkpointId) < cleared) {
     throw new RequestError(404, 'The file history of this turn was cleared', { code: 'checkpoint_cleared' })
   }
-  return { project, conversation, range, began }
+  const [first = checkpointId] = replacedAttempts(branch, checkpointId)
+  return { project, conversation, range, began: timeOf(first) }
 }
 
 /** Finds the conversation in which an interrupted restore or undo was already recorded. */
