@@ -473,10 +473,10 @@ describe('undoing a turn', () => {
   })
 
   test.each([
-    { hidden: '.env', rules: '.env\nunused\n', kept: '/.env\n' },
-    { hidden: 'deep/cache/x', rules: 'cache/\n', kept: '/deep/cache\n' },
-    { hidden: 'node_modules/x/index.js', rules: 'node_modules/\n', kept: '/node_modules\n' },
-    { hidden: 'dist/x.js', rules: 'unused\ndist\n', kept: '/dist\n' },
+    { hidden: '.env', rules: '.env\nunused\n', kept: '.env\n' },
+    { hidden: 'deep/cache/x', rules: 'cache/\n', kept: 'cache/\n' },
+    { hidden: 'node_modules/x/index.js', rules: 'node_modules/\n', kept: 'node_modules/\n' },
+    { hidden: 'dist/x.js', rules: 'unused\ndist\n', kept: 'dist\n' },
     { hidden: 'its [1].txt', rules: '*\n!/src/\n', kept: '/its \\[1\\].txt\n' },
     { folder: 'lib/', hidden: 'its.txt', rules: '*.txt\n', kept: '/its.txt\n' },
   ])(
@@ -495,6 +495,17 @@ describe('undoing a turn', () => {
       expect(await workspace()).toMatchObject(left)
     },
   )
+
+  test('keeps thousands of files hidden with a few rules', async () => {
+    await write({ '.gitignore': 'logs\n', 'mixed/my.dat': 'mine' })
+    before = await checkpoints.snapshotForTurn(project)
+    const names = Array.from({ length: 60 }, (_, index) => [`data/${index}.dat`, `mixed/${index}.dat`]).flat()
+    await write({ ...Object.fromEntries(names.map((name) => [name, 'x'])), '.gitignore': 'logs\n*.dat\n' })
+    after = await checkpoints.snapshot(project)
+    await checkpoints.undo(project, { before, after })
+    const rules = 'logs\n/data/\n/mixed/*.dat\n!/mixed/my.dat\n'
+    expect(await readFile(at('.gitignore'), 'utf8')).toBe(rules)
+  })
 
   test('takes back what git tracks, wherever it lies', async () => {
     const tracked = { 'build/config.js': '1', 'private/deep/key': '1', 'private/gone': '1' }
