@@ -23,7 +23,7 @@ const ITEMS = Array.from('abcdef', (item) => `- [ ] ${item}`)
 
 const run = promisify(execFile)
 
-test.skipIf(process.platform === 'win32').each(testSeeds(1))(
+test.skipIf(process.platform === 'win32').each(testSeeds(1, 103))(
   'beside an agent whose turns are undone, all that a person makes stays, or is asked about (seed %i)',
   { timeout: 60_000 + TURNS * 10_000 },
   async (seed) => {

@@ -96,10 +96,15 @@ async function changedByAgent(
   if (!others.isConflict) return { ...next, before: others.file }
 
   // What both had changed stays open, unless the agent has now changed that too.
-  const start = await merge(after, [from, before], 'theirs')
-  const again = await merge(others.file, [to, start?.file], 'ours')
-  const open = again?.isConflict === false && (await merge(from, [after, to], 'theirs'))
-  if (open) return { ...next, before: start?.file, after: open.file }
+  const start = (await merge(after, [from, before], 'theirs'))?.file
+  const open = await merge(from, [after, to], 'theirs')
+  const again = [
+    open,
+    await merge(others.file, [start, to], 'ours'),
+    await merge(others.file, [to, start], 'ours'),
+  ]
+  if (open && again.every((merged) => merged?.isConflict === false))
+    return { ...next, before: start, after: open.file }
   return { ...next, before: others.file, isAsked: true }
 }
 

@@ -351,6 +351,14 @@ test.each<{ what: string; start?: Files; turn: Files[]; asks?: string[]; kept?: 
     undone: board({ a: 'agent, mine', b: 'old' }),
   },
   {
+    what: "a change of the agent's text that the agent removed, which is asked about",
+    start: board({ a: 'old', b: 'old' }),
+    turn: [board({ a: 'agent', b: 'old' }), board({ a: 'mine', b: 'old' }), board({ b: 'old' })],
+    asks: ['canvas/boards/main.json'],
+    kept: board({ b: 'old' }),
+    undone: board({ a: 'mine', b: 'old' }),
+  },
+  {
     what: "a change of the agent's code, which is asked about",
     start: { code: 'old' },
     turn: [
