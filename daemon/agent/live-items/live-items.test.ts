@@ -206,7 +206,7 @@ test('a queued message becomes the next turn of the same run', () => {
   // The snapshot before the second message failed, so it has none.
   expect(turn).toMatchObject({
     turnId: 't2',
-    checkpoints: [{ id: first }, undefined],
+    hasCheckpoint: true,
     checkpointId: undefined,
   })
   expect(turn.items.size).toBe(0)
