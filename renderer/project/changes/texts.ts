@@ -12,10 +12,10 @@ addTexts({
       '这一轮的文件历史已清除，无法撤销。',
     ],
     conflictsHint: [
-      'Keep them as they are, or overwrite them and lose those changes.',
-      '你可以保留它们，或覆盖它们并丢失这些更改。',
+      'Keep them as they are, or overwrite them and lose their latest changes.',
+      '你可以保留它们，或覆盖它们并丢失其最近的更改。',
     ],
-    conflictsIntro: ['These files have changed since this turn:', '以下文件在这一轮之后又有更改：'],
+    conflictsIntro: ['These files have other changes, too:', '以下文件还有其他更改：'],
     diff: ['Changed lines', '更改的行'],
     diffTruncated: ['Only the first changed lines are shown.', '仅显示前面的更改行。'],
     emptyFile: ['The file is empty.', '文件为空。'],
@@ -37,6 +37,14 @@ addTexts({
     nodeSeparator: [', ', '、'],
     nodesOfBoard: ['{{board}}: {{nodes}}', '{{board}}：{{nodes}}'],
     nonePutBack: ['No files needed to be put back.', '没有需要恢复的文件。'],
+    noneUndone_one: [
+      'Nothing was undone, since later changes touch the same file. You can ask the agent to take back just this turn.',
+      '没有撤销任何更改，因为之后的更改涉及同一个文件。你可以让 Agent 只撤回这一轮的更改。',
+    ],
+    noneUndone_other: [
+      'Nothing was undone, since later changes touch the same files. You can ask the agent to take back just this turn.',
+      '没有撤销任何更改，因为之后的更改涉及相同的文件。你可以让 Agent 只撤回这一轮的更改。',
+    ],
     onlyCopies: [
       'These files were moved here from a place without file history, so undoing can’t move them back:',
       '以下文件是从没有文件历史的位置移来的，撤销无法将它们移回：',

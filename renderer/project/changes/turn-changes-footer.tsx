@@ -229,6 +229,7 @@ function withOutcome(
 function resultText(result: NonNullable<CheckpointView['result']>, unlisted: readonly TurnChange[]) {
   const { left, direction } = result
   const changed = result.changed.filter((path) => unlisted.every((file) => file.path !== path)).length
+  if (direction === 'undo' && changed === 0 && left > 0) return t('checkpoints.noneUndone', { count: left })
   const done =
     direction === 'reapply'
       ? t('checkpoints.reapplied', { count: changed })
