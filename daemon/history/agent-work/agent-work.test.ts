@@ -1,4 +1,4 @@
-import { mkdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, stat, symlink, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -119,6 +119,18 @@ test('what the person saved is there to come back when an outside agent removes 
   const after = await snapshot()
 
   expect(await changes(before, after)).toEqual([{ path: 'mine', kind: 'removed' }])
+})
+
+test('what the person made is there to come back when an outside agent reads and then changes it', async () => {
+  const before = await snapshot()
+  await write('mine')
+  await work.callReported('game', { id: 'read', tool: 'Read', onlyReads: true })
+  await writeFile(at('mine'), 'its')
+  await report('1')
+  await end('1')
+  const after = await snapshot()
+
+  expect(await changes(before, after)).toEqual([{ path: 'mine', kind: 'modified' }])
 })
 
 test('what others made during a turn is there to come back when the agent removes or moves it', async () => {
@@ -404,6 +416,20 @@ test.each<{ what: string; start?: Files; turn: Files[]; asks?: string[]; kept?: 
   }
   await store.undo(project, range, { conflicts: asks && { overwrite: asks } })
   expect(await found(undone)).toEqual(undone)
+})
+
+test("what the person saves beside a call is not the agent's, also where a link leads to the project", async () => {
+  const folder = project.workspacePath
+  const link = join(await temporaryFolder(), 'link')
+  await symlink(dirname(folder), link)
+  project = { ...project, workspacePath: join(link, 'workspace') }
+  const before = await snapshot()
+  await start('1')
+  await write('its')
+  await work.asPerson(() => writeFileAtomic(join(folder, 'mine'), 'mine'))
+  await end('1')
+
+  expect(await changes(before, await snapshot())).toEqual([{ path: 'its', kind: 'added' }])
 })
 
 test("a turn that is closed late is the agent's work alone too", async () => {

@@ -52,7 +52,7 @@ export interface Run {
   writes: Write[]
   /** The calls under way, with when each began. */
   calls: Map<string, number>
-  /** When the others were, as far as no mark covers it. */
+  /** When the calls that have ended ran, as far as no mark covers it. */
   worked: Period[]
   /** When the turn under way began; of no use after a crash, since no order outlives the service. */
   turnBegan: number

@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { nodeOnBoard } from '#shared/history/node-on-board.ts'
 import { boardFile, libraryRef, node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { formatCanvasJson } from '../../projects/canvas-files.ts'
@@ -48,6 +49,8 @@ interface Case {
   /** The nodes of the main board that it asks about. */
   nodes?: string[]
   undone: Files
+  /** What is left when all that it asks about is overwritten. */
+  overwritten?: Files
 }
 
 test.each<Case>([
@@ -60,12 +63,28 @@ test.each<Case>([
   },
   {
     case: 'of two changed boards and documents, only what both changed is kept',
-    before: { ...nodes(note('a', 'old'), note('b', 'old')), ...lines('a', '', 'b', '', 'c') },
-    turn: { ...nodes(note('a', 'agent'), note('b', 'agent')), ...lines('A', '', 'B', '', 'c') },
-    since: { ...nodes(note('a', 'mine'), note('b', 'agent')), ...lines('mine', '', 'B', '', 'C') },
+    before: {
+      ...nodes(note('a', 'old'), note('b', 'old'), note('c', 'old')),
+      ...lines('a', '', 'b', '', 'c'),
+    },
+    turn: {
+      ...nodes(note('a', 'agent'), note('b', 'agent'), note('c', 'agent')),
+      ...lines('A', '', 'B', '', 'c'),
+    },
+    since: {
+      ...nodes(note('a', 'mine'), note('b', 'agent'), note('c', 'mine')),
+      ...lines('mine', '', 'B', '', 'C'),
+    },
     asks: ['canvas/boards/main.json', 'canvas/documents/d.md'],
-    nodes: ['a'],
-    undone: { ...nodes(note('a', 'mine'), note('b', 'old')), ...lines('mine', '', 'b', '', 'C') },
+    nodes: ['a', 'c'],
+    undone: {
+      ...nodes(note('a', 'mine'), note('b', 'old'), note('c', 'mine')),
+      ...lines('mine', '', 'b', '', 'C'),
+    },
+    overwritten: {
+      ...nodes(note('a', 'old'), note('b', 'old'), note('c', 'old')),
+      ...lines('a', '', 'b', '', 'C'),
+    },
   },
   {
     case: 'on a board that was emptied since, only what the turn removed comes back',
@@ -165,7 +184,7 @@ test.each<Case>([
     since: { 'canvas/schemas/x.json': '2' },
     undone: {},
   },
-])('$case', async ({ before = {}, turn, since, asks, nodes, undone }) => {
+])('$case', async ({ before = {}, turn, since, asks, nodes, undone, overwritten }) => {
   const folder = await temporaryFolder()
   const project = { workspacePath: join(folder, 'game'), storagePath: folder }
   const write = async (files: Files) => {
@@ -194,6 +213,10 @@ test.each<Case>([
   if (asks) {
     const refusal = { conflicts: asks, nodes: nodes ? { 'canvas/boards/main.json': nodes } : {} }
     await expect(checkpoints.undo(project, range)).rejects.toMatchObject(refusal)
+    const leave = nodes?.slice(1).map((id) => nodeOnBoard('canvas/boards/main.json', id)) ?? []
+    const overwrite = [...leave, ...asks.filter((path) => path !== 'canvas/boards/main.json')]
+    const partly = checkpoints.undo(project, range, { conflicts: { overwrite: nodes ? overwrite : [] } })
+    await expect(partly, 'leave for all but one').rejects.toMatchObject({ conflicts: asks })
   }
   const left: Record<string, string> = {}
   const { changed, source } = await checkpoints.undo(
@@ -207,4 +230,7 @@ test.each<Case>([
   const reapply = Object.fromEntries(changed.map((path) => [path, source]))
   await checkpoints.undo(project, range, { reapply, left })
   expect(await files()).toEqual(found)
+  if (!overwritten) return
+  await checkpoints.undo(project, range, { conflicts: { overwrite: asks! } })
+  expect(await files()).toEqual(overwritten)
 })
