@@ -505,11 +505,12 @@ export function createServices(options: AppOptions, log: FastifyBaseLogger) {
   }
 
   /** Drops what the subsystems hold of a project that is being removed. */
-  async function release(project: ProjectRecord): Promise<void> {
+  async function release(project: ProjectRecord, files: 'kept' | 'deleted'): Promise<void> {
     await preview.release(project)
     await publish.publishing.release(project.id)
     await agent.release(project)
     await canvas.generation.cancelProject(project)
+    if (files === 'deleted') await canvas.generation.endOrders(project.id)
     await game.release(project)
     await history.checkpoints.settled(project)
     await plugins.release(project)

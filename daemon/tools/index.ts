@@ -7,6 +7,7 @@ import type {
 } from '#shared/agent/requests.ts'
 import { isMediaGenerationOff, type MediaModelUsage } from '#shared/core/contracts.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { isRealFolder } from '../core/files/real-folder.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { KeyProtection } from '../core/settings/key-protection.ts'
 import { projectToolMedia } from '../media/files/project-media.ts'
@@ -113,6 +114,10 @@ export function createToolServices(needs: Needs) {
     audio,
     inputs,
     media: projectToolMedia(projects),
+    hasFolder: async (projectId) => {
+      const project = projects.get(projectId)
+      return project !== undefined && (await isRealFolder(project.workspacePath))
+    },
     imageHook: needs.plugins.beforeImage,
     mediaMigrations: needs.mediaMigrations,
     model3DRecovery: needs.model3DRecovery,

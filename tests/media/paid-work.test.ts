@@ -1,7 +1,8 @@
-import { rm } from 'node:fs/promises'
+import { rename, rm } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { registerProjectAsset } from '../../daemon/projects/asset-registry/index.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
 import { libraryRef, node } from '../support/canvas/canvas-boards.ts'
@@ -10,6 +11,7 @@ import { connectModel } from '../support/connected-model.ts'
 import { startMediaAgent } from '../support/media/media-agent.ts'
 import { brokenOff, startMediaProviders, testPicture } from '../support/media/media-providers.ts'
 import { fill, smallDisk } from '../support/small-disk.ts'
+import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService, type TestService } from '../support/test-service.ts'
 
 const NODE = '/projects/:projectId/canvas/boards/:boardId/nodes/:nodeId'
@@ -91,17 +93,17 @@ async function startBoard(dataDirectory?: string) {
   const picture = node('picture', 'image', { prompt: 'A fox', model: { provider, id: 'openai-images' } })
   await canvasFolder(project.workspacePath).writeBoard([film, picture])
   const params = { projectId: project.id, boardId: 'main', nodeId: 'film' }
-  const start = (nodeId: string, { call }: TestService = service) =>
-    call(`POST ${NODE}/generate`, { params: { ...params, nodeId } })
+  const start = (nodeId: string, { call }: TestService = service, projectId = project.id) =>
+    call(`POST ${NODE}/generate`, { params: { ...params, projectId, nodeId } })
   /** The last job, once it has ended. */
-  const ended = async ({ call }: TestService = service) => {
-    const jobs = () => call('GET /projects/:projectId/canvas/jobs', { params })
+  const ended = async ({ call }: TestService = service, projectId = project.id) => {
+    const jobs = () => call('GET /projects/:projectId/canvas/jobs', { params: { projectId } })
     await expect.poll(async () => (await jobs())[0]!.status, { timeout: 15_000 }).not.toBe('running')
     return (await jobs())[0]!
   }
-  const generate = async (nodeId: string, from = service) => {
-    await start(nodeId, from)
-    return ended(from)
+  const generate = async (nodeId: string, from = service, projectId = project.id) => {
+    await start(nodeId, from, projectId)
+    return ended(from, projectId)
   }
   const restart = () => startTestService({ dataDirectory: service.dataDirectory })
   return { vendor, service, project, provider, start, ended, generate, restart }
@@ -146,6 +148,49 @@ test('a film that goes on after a restart can be stopped and taken up', async ()
   expect((await ended(restarted)).status).toBe('cancelled')
   expect((await generate('film', restarted)).status).toBe('succeeded')
   expect(vendor.paid()).toHaveLength(1)
+})
+
+test.each([
+  { fate: 'removed and opened again', job: { status: 'cancelled', known: { code: 'order_stopped' } } },
+  { fate: 'moved and opened at its new place', job: { status: 'succeeded' } },
+  { fate: 'duplicated', job: { status: 'cancelled', known: { code: 'generation_interrupted' } }, orders: 2 },
+])('a film is paid for once in each project when its own is $fate', async ({ fate, job, orders = 1 }) => {
+  const { vendor, service, project, start, ended, generate } = await startBoard()
+  const [asked, made] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  vendor.beforeAnswer(({ line }) => {
+    if (line !== STATUS) return undefined
+    asked.resolve()
+    return made.promise
+  })
+  const { id: jobId } = await start('film')
+  await asked.promise
+
+  const open = (workspacePath: string) => service.call('POST /projects', { body: { workspacePath } })
+  const next = async () => {
+    const params = { projectId: project.id, jobId }
+    if (fate === 'duplicated') {
+      await service.call('POST /projects/:projectId/canvas/jobs/:jobId/cancel', { params })
+      return service.ask<ProjectRecord>(`/projects/${project.id}/duplicate`, {})
+    }
+    if (fate === 'removed and opened again') {
+      const left = await service.ask<{ movedTo: string }>(
+        `/projects/${project.id}?keep=1`,
+        undefined,
+        'DELETE',
+      )
+      return open(left.movedTo)
+    }
+    const folder = join(await temporaryFolder(), 'moved')
+    await rename(project.workspacePath, folder)
+    return open(folder)
+  }
+  const { id } = await next()
+  made.resolve()
+  expect(await ended(service, id)).toMatchObject(job)
+  for (const projectId of [id, ...(fate === 'duplicated' ? [project.id] : [])])
+    if (job.status === 'cancelled')
+      expect(await generate('film', service, projectId)).toMatchObject({ status: 'succeeded' })
+  expect(vendor.paid()).toHaveLength(orders)
 })
 
 test('an order whose answer is lost is said to have perhaps arrived', async () => {

@@ -191,7 +191,7 @@ test('a picture that arrives after the close is there at the next start, however
 test.each(['project', 'month'])(
   'a stopped film frees its project at once, and its order ends with the %s',
   async (end) => {
-    const { generation, at, id, project, videos, runner, dataDirectory, idle } = await startBoard([FILM])
+    const { generation, at, id, videos, runner, dataDirectory, idle } = await startBoard([FILM])
     const answer = Promise.withResolvers<never>()
     videos.generate.mockReturnValueOnce(answer.promise)
     const job = await generation.generateNode(at('film'))
@@ -203,7 +203,7 @@ test.each(['project', 'month'])(
 
     const orders = await ageOrders(dataDirectory)
     expect(await readdir(orders)).toHaveLength(1)
-    await (end === 'month' ? runner.load() : generation.cancelProject(project))
+    await (end === 'month' ? runner.load() : generation.endOrders(id))
     expect(await readdir(orders)).toEqual([])
   },
 )

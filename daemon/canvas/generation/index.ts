@@ -167,8 +167,12 @@ export class CanvasGeneration implements GenerationCanvas {
     for (const [chain, projectId] of this.#chains) if (projectId === project.id) chain.abort()
     await this.#runs.cancelProject(project)
     await this.#runs.waitForProject(project.id)
-    await this.#needs.tools
-      .endOrders(project.id)
+  }
+
+  /** For a project whose files are deleted. Otherwise its orders wait until its folder is opened again. */
+  endOrders(projectId: string): Promise<void> {
+    return this.#needs.tools
+      .endOrders(projectId)
       .catch((error: unknown) => this.#needs.warn("Could not remove a project's orders", error))
   }
 

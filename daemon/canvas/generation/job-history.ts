@@ -1,3 +1,5 @@
+import type { KnownErrorCode } from '#shared/core/known-errors.ts'
+import { isOneOf } from '#shared/core/outside-values.ts'
 import type { CanvasGenerationJob, MediaJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { pruneMediaJobs, readMediaJobs, writeMediaJob } from '../../media/jobs/media-jobs.ts'
@@ -76,6 +78,11 @@ export function interrupt(job: MediaJob) {
     error: INTERRUPTED,
     known: { code: 'generation_interrupted' },
   })
+}
+
+/** Whether the job says that generating again costs nothing, as it does while its order is there. */
+export function promisesOrder({ known }: MediaJob): boolean {
+  return isOneOf<KnownErrorCode>(['order_stopped', 'order_waits', 'result_unstored'], known?.code)
 }
 
 /** What a paid order is found by. */

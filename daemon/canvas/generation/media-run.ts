@@ -6,6 +6,7 @@ import { PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isUnder } from '../../core/files/slash-path.ts'
 import type { MediaProjects } from '../../media/files/project-media.ts'
+import { CanvasError } from '../../projects/canvas-files.ts'
 import type { GenerationNodeType } from '../../tools/media-tools/canvas-run.ts'
 import type { ToolRunner } from '../../tools/runner/index.ts'
 import { mediaRequest, nodeRecipe, saveGeneratedMedia } from '../../tools/runner/media-generation.ts'
@@ -93,7 +94,7 @@ export async function resumedMediaRun(
   { recoveryId, context }: MediaJob,
 ): Promise<OrderedRun | undefined> {
   const order = recoveryId && context ? await needs.tools.order(recoveryId) : undefined
-  // A copied project has the jobs of its source.
+  // A copied project has the jobs of its source, but not their orders.
   return order?.projectId === project.id ? orderedRun(needs, project, order) : undefined
 }
 
@@ -113,10 +114,14 @@ function orderedRun(
 
     async generate(job, signal) {
       const { recoveryId } = job
-      const options = { recoveryId, projectId: project.id, node: orderedNode(job) }
+      const node = orderedNode(job)
+      const options = { recoveryId, projectId: project.id, node }
       const run = await tools.runPrepared(toolId, request, signal, options)
       waiting = run
       return async () => {
+        const isKept = node && (await tools.order(recoveryId))
+        if (isKept && !(await tools.claimOrder(recoveryId, project.id, node)))
+          throw new CanvasError("The project's folder was moved, and the result goes with it.", 409)
         waiting = undefined // a save that fails names the file itself
         const { id: assetId } = await saveGeneratedMedia(project, needs, { run, prompt })
         // The file is in the project; what stays behind only takes up space.

@@ -15,7 +15,7 @@ import { inspectCanvasBoard } from '../canvas-workspace/board-loader.ts'
 import { readCanvasIndex } from '../canvas-workspace/files.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
 import { retryIfBoardChanged, writeCanvasBoard } from '../canvas-workspace/writes.ts'
-import { interrupt, JobHistory, orderedNode, publicJob } from './job-history.ts'
+import { interrupt, JobHistory, orderedNode, promisesOrder, publicJob } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
 
 const MAX_RUNNING_JOBS = 20
@@ -201,7 +201,11 @@ export class CanvasRuns {
     this.#histories.set(project.id, history)
     for (const job of history.jobs) {
       const node = orderedNode(job)
-      if (job.recoveryId && node) await this.#needs.tools.claimOrder(job.recoveryId, project.id, node)
+      const isKept =
+        job.recoveryId && node && (await this.#needs.tools.claimOrder(job.recoveryId, project.id, node))
+      if (isKept || !promisesOrder(job)) continue
+      interrupt(job)
+      await history.save(job).catch(this.#unsaved)
     }
     for (const job of this.#isClosed ? [] : history.running()) {
       const run = await this.#needs.resume(project, job)

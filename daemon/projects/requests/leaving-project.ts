@@ -10,8 +10,8 @@ export interface LeavingServices {
     isProjectBusy(projectId: string): boolean
   }
   writes: { exclusive<T>(projectId: string, operation: () => Promise<T>): Promise<T> }
-  /** Drops everything that other subsystems hold of a project. */
-  release: (project: ProjectRecord) => Promise<void>
+  /** Drops what other subsystems hold of a project; what its files need when they are opened again only with those. */
+  release: (project: ProjectRecord, files: 'kept' | 'deleted') => Promise<void>
   /**
    * Throws while an engine's editor has unsaved work. Otherwise blocks new editors until the returned function is
    * called.
@@ -40,7 +40,7 @@ export async function leaveProject(
     refuseWhileWorking() // a message may have arrived while we waited for the workspace lock
     const liftGuard = await guardRemoval(project.workspacePath)
     try {
-      await release(project)
+      await release(project, keepFiles || project.workspaceLocation === 'external' ? 'kept' : 'deleted')
       if (keepFiles) {
         const movedTo = await projects.remove(project.id)
         return movedTo === undefined ? {} : { movedTo }

@@ -49,6 +49,8 @@ export interface ToolRunnerNeeds {
   audio: AudioGenerator
   inputs: GenerationInputs
   media: ToolMediaReader
+  /** Whether a project is known and its folder where it was. */
+  hasFolder: (projectId: string) => Promise<boolean>
   log: Record<'info' | 'warn', (fields: object, message: string) => void>
   /** Lets a project's plugins change an image request. It adds `requestedPrompt` and `pluginChanges` when they did. */
   imageHook: (request: ToolRequest, projectId: string) => Promise<ToolRequest>
@@ -106,6 +108,7 @@ export class ToolRunner {
   #unstored = new Map<string, { order: Order; content: RunContent }>()
   /** By recovery id. */
   #running = new KeyedQueue()
+  #claims = new KeyedQueue()
 
   constructor(needs: ToolRunnerNeeds) {
     this.#needs = needs
@@ -156,6 +159,8 @@ export class ToolRunner {
     if (found?.run && (await this.#hasFiles(found.run))) return found.run
     const stored = found?.run ? undefined : found
     const order: Order = { ...stored, ...asked }
+    // The project's folder may be another project's by the time the result is there.
+    const current = () => ({ ...order, projectId: this.#orders.projectOf(recoveryId) ?? projectId })
     try {
       if (!stored && keepsTask(toolId, prepared)) {
         const files = projectFiles(this.#needs.media, projectId)
@@ -168,14 +173,14 @@ export class ToolRunner {
         input: (path) => this.#orders.input(recoveryId, order, path),
         keep: (run) =>
           this.#orders.write(recoveryId, {
-            ...order,
+            ...current(),
             request: run.missing ? prepared : { prompt: prepared.prompt },
             run,
           }),
       })
     } catch (error) {
       if (error instanceof UnstoredResultError && !(await this.#hasTask(order, recoveryId)))
-        this.#unstored.set(recoveryId, { order, content: error.content })
+        this.#unstored.set(recoveryId, { order: current(), content: error.content })
       else if (signal?.aborted && (await this.#isOrderLeft(recoveryId))) throw error
       else if (isUnfetched(error) && !stored?.isUnfetched && (await this.#hasTask(order, recoveryId)))
         await this.#orders.change(recoveryId, { isUnfetched: true })
@@ -188,15 +193,29 @@ export class ToolRunner {
   async keptOrder(projectId: string, node: OrderedNode): Promise<string | undefined> {
     const unstored = [...this.#unstored].map(([id, { order }]) => [id, order] as const)
     for (const [id, order] of [...unstored, ...this.#orders.known()])
-      if (order.projectId === projectId && isDeepStrictEqual(order.node, node) && (await this.order(id)))
-        return id
+      if (isDeepStrictEqual(order.node, node) && (await this.claimOrder(id, projectId, node))) return id
     return undefined
   }
 
-  /** Tells an order of an older version its node. */
-  async claimOrder(recoveryId: string, projectId: string, node: OrderedNode): Promise<void> {
-    const order = this.#orders.known().find(([id]) => id === recoveryId)?.[1]
-    if (order && !order.node && order.projectId === projectId) await this.#orders.change(recoveryId, { node })
+  /**
+   * Whether the order of a node is there for this project. It follows the project's folder, which may have been removed
+   * and opened again, or moved. A copy beside the original doesn't get it: only one may take up what is paid for.
+   */
+  async claimOrder(recoveryId: string, projectId: string, node: OrderedNode): Promise<boolean> {
+    const held = this.#unstored.get(recoveryId)?.order
+    if (!held && this.#orders.projectOf(recoveryId) === undefined) return false
+    return this.#claims.run(recoveryId, async () => {
+      const order = await this.order(recoveryId)
+      if (!order) return false
+      const isOwn = order.projectId === projectId
+      if (!isOwn && (await this.#needs.hasFolder(order.projectId))) return false
+      if (isOwn && order.node) return true
+      // Whoever stopped it has left: the next "Stop" is the first again. Older versions didn't record the node.
+      const claimed = { projectId, node, ...(!isOwn && { isStopped: undefined }) }
+      if (held) Object.assign(held, claimed)
+      await this.#orders.change(recoveryId, claimed)
+      return true
+    })
   }
 
   /**
@@ -237,7 +256,7 @@ export class ToolRunner {
     return this.#orders.write(recoveryId, { ...order, run: undefined, isCompletion: true })
   }
 
-  /** For a project that is removed. */
+  /** For a project whose files are deleted. */
   async endOrders(projectId: string): Promise<void> {
     for (const [id, order] of this.#orders.known())
       if (order.projectId === projectId) await this.#orders.remove(id)

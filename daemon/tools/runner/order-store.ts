@@ -90,6 +90,11 @@ export class OrderStore {
     return [...this.#known]
   }
 
+  /** The project that an order is for now. */
+  projectOf(recoveryId: string): string | undefined {
+    return this.#known.get(recoveryId)?.projectId
+  }
+
   write(recoveryId: string, order: Order): Promise<void> {
     this.#know(recoveryId, order) // at once, so that a removal of its project that begins now finds it
     return this.#queue.run(recoveryId, () => this.#write(recoveryId, order))

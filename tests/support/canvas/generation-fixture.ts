@@ -92,6 +92,7 @@ export async function startGeneration({ type, native, ...hooks }: Options = {}) 
     audio,
     inputs,
     media,
+    hasFolder: async (projectId) => projects.get(projectId) !== undefined,
     log,
     mediaMigrations,
     imageHook: async (request) => request,
