@@ -21,7 +21,7 @@ export async function publishContents(project: GameProject): Promise<PublishCont
   assertBuildable(project)
   try {
     const root = await sourceFolder(project)
-    if (isPlayedAsItIs(await readPackageJson(root)))
+    if (isPlayedAsItIs(await readPackageJson(root), project))
       return (await hasPage(root)) ? await summarize(root, root) : PENDING
     const output = await builtOutput(root)
     return output ? await summarize(root, output) : PENDING

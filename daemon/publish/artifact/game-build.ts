@@ -20,19 +20,28 @@ import {
 import { terminateProjectProcess } from '../../core/processes/process-lifecycle.ts'
 import { projectProcessEnvironment } from '../../core/processes/project-environment.ts'
 import { startProjectProgram } from '../../core/processes/project-process.ts'
-import { previewDependencyDirectory } from '../../preview/preview-launch.ts'
+import { isDevTool, previewDependencyDirectory } from '../../preview/preview-launch.ts'
 import { ProjectProgram } from '../../preview/preview-manager/project-program.ts'
 import {
   installFailure,
   InstallRefusedError,
   type DependencyInstalls,
 } from '../../preview/project-dependencies/index.ts'
+import { isNonServerDevCommand } from '../../projects/non-server-command.ts'
 import { resolveStartupDirectory } from '../../projects/startup-folder.ts'
 import { PublishError } from '../errors.ts'
 
 export type GameProject = Pick<
   ProjectRecord,
-  'id' | 'type' | 'pluginType' | 'workspacePath' | 'startupDirectory' | 'packageManager'
+  | 'id'
+  | 'type'
+  | 'pluginType'
+  | 'workspacePath'
+  | 'startupDirectory'
+  | 'packageManager'
+  | 'previewMode'
+  | 'previewCommand'
+  | 'startupScript'
 >
 
 const OUTPUT_FOLDERS = ['dist', 'build', 'out']
@@ -56,7 +65,7 @@ export class GameBuilds {
   /** Returns the output folder: `source` itself for a static game. */
   async build(project: GameProject, source: string, signal?: AbortSignal): Promise<string> {
     const manifest = await readPackageJson(source)
-    if (isPlayedAsItIs(manifest) && (await hasPage(source))) return source
+    if (isPlayedAsItIs(manifest, project) && (await hasPage(source))) return source
     if (!manifest)
       throw withCode('no_web_build', new PublishError('Project has no build script or static index.html yet'))
     const script = isRecord(manifest.scripts) && manifest.scripts.build
@@ -208,13 +217,17 @@ async function builtPackage(source: string, startedAt: number): Promise<string |
   return found.size === 1 ? [...found][0] : undefined
 }
 
-/** A package.json may be there for a game's tests alone, or for a server of its files. */
-export function isPlayedAsItIs(manifest: Record<string, unknown> | undefined): boolean {
-  const { scripts, dependencies } = manifest ?? {}
-  const { build, dev, start } = isRecord(scripts) ? scripts : {}
-  const servers = [dev, start].filter((script) => typeof script === 'string')
-  const hasOwnServer = servers.some((script) => script !== '' && !FILE_SERVER.test(script))
-  return !build && !hasOwnServer && Object.keys(dependencies ?? {}).length === 0
+/** Whether no script makes other files of the game's. Publishing asks for a build only where the preview needs one, too. */
+export function isPlayedAsItIs(
+  manifest: Record<string, unknown> | undefined,
+  { previewMode, previewCommand = '', startupScript = 'dev' }: Partial<GameProject> = {},
+): boolean {
+  const scripts = isRecord(manifest?.scripts) ? manifest.scripts : {}
+  if (scripts.build) return false
+  if (previewMode === 'static') return true
+  if (previewMode === 'command') return !isDevTool(previewCommand)
+  const start = scripts[startupScript]
+  return typeof start !== 'string' || !start || FILE_SERVER.test(start) || isNonServerDevCommand(start)
 }
 
 /** A linked `index.html` doesn't count, since links aren't packed. */
