@@ -79,9 +79,11 @@ export interface PublishContents {
   /** The game's rooms are on this computer, so players elsewhere can't meet in an exported build. */
   hasLocalRooms?: true
   rootAddress?: RootAddress
+  /** An exported build surely works when its page is opened by a double click. */
+  opensFromFolder?: true
 }
 
-/** What a game's file loads from the root of its server, where a game that is served from a folder doesn't find it. */
+/** What a page loads from the root of its server, and the build doesn't have. */
 export interface RootAddress {
   file: string
   path: string

@@ -364,58 +364,54 @@ describe('building', () => {
     })
   })
 
-  test('addresses from the root of the server become relative, as the published game is in a folder', async () => {
-    const scripts = {
-      'fetch("/level.json?v=2"),get("/level.json")': 'fetch("./level.json?v=2"),get("./level.json")',
-      'b.innerHTML=\'<img src="/art/fox%201.png">\'': 'b.innerHTML=\'<img src="./art/fox%201.png">\'',
-      'fetch(`/level${n}.json`),get("/art/"+n)': 'fetch(`./level${n}.json`),get("./art/"+n)',
-      'const art="/art",all={art:"/art"};get(`${art}/fox 1.png`),get(all.art+"/fox 1.png")':
-        'const art="./art",all={art:"./art"};get(`${art}/fox 1.png`),get(all.art+"/fox 1.png")',
-      'load.setPath("/art"),fetch("/"+n)': 'load.setPath("./art"),fetch("./"+n)',
-      'Sprite.from("/art/fox 1.png")': 'Sprite.from("./art/fox 1.png")',
-      'import("/js/é.js"),importScripts("/js/é.js")': 'import("../js/é.js"),importScripts("../js/é.js")',
-      'const commands=[{name:"/art",run}],(pattern=/art/)': undefined,
-      'a.href="/shop",get("/level"+n),/"/.test(x)': undefined,
-      'get(base+"/level.json"),url.endsWith("/level.json")': undefined,
-    }
-    const files = Object.keys(scripts).map((text, n) => [`js/${n}.js`, text])
+  test('addresses that the browser reads by itself become relative, and code stays as it is', async () => {
+    const integrity = 'integrity="sha384-x"'
     const project = await game({
-      'index.html':
-        '<script src="/js/page.js"></script><style>b{background:url(/art/fox%201.png)}</style><img src=/art/fox%201.png><a href="/">',
-      'js/main.css': '@import "/js/é.css"; b { background: url(/art/fox%201.png) }',
-      'js/foxes.json': '["/art/fox 1.png", "/art"]',
-      'snake/index.html': '',
-      'snake/js/game.js': 'fetch("/level.json")',
-      'js/page.js': '',
-      ...Object.fromEntries(files),
-      ...Object.fromEntries(
-        ['level.json', 'level1.json', 'art/fox 1.png', 'js/é.js', 'js/é.css'].map((path) => [path, '']),
-      ),
+      'index.html': [
+        `<head><!-- <img src="/art/a.png"> --><script type="importmap">{"imports":{"a":"/js/a.js"}}</script>`,
+        `<script src="/js/a.js" ${integrity}></script><script src="/js/b.js" ${integrity}></script>`,
+        '<script>let src = "/art/a.png"; import("/js/a.js")</script><style>b{background:url(/art/a.png)}</style>',
+        '<img src=/art/a.png srcset="/art/a.png, /art/a.png 2x"><a href="/">Home</a><a href="/art">Route</a>',
+      ].join(''),
+      'sub/page.html': '<html><base href="/"><img src="/art/a.png">',
+      'art/a.png': '',
+      'js/a.js': 'import "/js/b.js"; Sprite.from("/art/a.png")',
+      'js/b.js': 'fetch("." + "/art/a.png"), fetch("/api/art")',
+      'main.css': '@import "/js/b.css"; b { background: url("/art/a.png") }',
     })
-    const artifacts = await builder()
     const folder = await temporaryFolder()
-    await artifacts.buildFolder(project, folder)
+    await (await builder()).buildFolder(project, folder)
     const read = (path: string) => readFile(join(folder, path), 'utf8')
-    expect(await Promise.all(files.map(([path]) => read(path!)))).toEqual(
-      Object.entries(scripts).map(([before, after]) => after ?? before),
+    expect(await read('index.html')).toBe(
+      [
+        `<head><script src="./brivalto-addresses.js"></script><!-- <img src="/art/a.png"> -->`,
+        `<script type="importmap">{"imports":{"a":"./js/a.js"}}</script>`,
+        `<script src="./js/a.js"></script><script src="./js/b.js" ${integrity}></script>`,
+        '<script>let src = "/art/a.png"; import("./js/a.js")</script><style>b{background:url(./art/a.png)}</style>',
+        '<img src=./art/a.png srcset="./art/a.png, ./art/a.png 2x"><a href="./">Home</a><a href="/art">Route</a>',
+      ].join(''),
     )
-    expect(
-      await Promise.all(['index.html', 'js/main.css', 'js/foxes.json', 'snake/js/game.js'].map(read)),
-    ).toEqual([
-      '<script src="./js/page.js"></script><style>b{background:url(./art/fox%201.png)}</style><img src=./art/fox%201.png><a href="./">',
-      '@import "../js/é.css"; b { background: url(../art/fox%201.png) }',
-      '["./art/fox 1.png", "/art"]',
-      'fetch("../level.json")',
-    ])
+    expect(await read('sub/page.html')).toBe(
+      '<script src="../brivalto-addresses.js"></script><html><base href="../"><img src="./art/a.png">',
+    )
+    expect(await read('js/a.js')).toBe('import "../js/b.js"; Sprite.from("/art/a.png")')
+    expect(await read('js/b.js')).toBe('fetch("." + "/art/a.png"), fetch("/api/art")')
+    expect(await read('main.css')).toBe('@import "./js/b.css"; b { background: url("./art/a.png") }')
+  })
 
-    await writeFile(join(project.workspacePath, 'js/routes.js'), 'addEventListener("hashchange", show)')
-    const routed = await temporaryFolder()
-    await artifacts.buildFolder(project, routed)
-    expect(await readFile(join(routed, 'js/2.js'), 'utf8')).toBe('fetch(`./level${n}.json`),get("/art/"+n)')
-
-    await writeFile(join(project.workspacePath, 'js/base.js'), 'const base = import.meta.env.BASE_URL')
-    const { file } = await artifacts.create(project)
-    expect(String(await unzip('-p', file, 'js/0.js'))).toBe('fetch("./level.json?v=2"),get("/level.json")')
+  test('a build for another folder of a server loses that base', async () => {
+    const project = await game({
+      ...builtBy(''),
+      'dist/index.html': '<link href="/my-game/a.css"><script src="/my-game/js/a.js"></script>',
+      'dist/a.css': 'b { background: url(/my-game/js/a.png) }',
+      'dist/js/a.js': '',
+    })
+    const folder = await temporaryFolder()
+    await (await builder()).buildFolder(project, folder)
+    expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe(
+      '<link href="./a.css"><script src="./js/a.js"></script>',
+    )
+    expect(await readFile(join(folder, 'a.css'), 'utf8')).toBe('b { background: url(./js/a.png) }')
   })
 
   const page = { 'index.html': PAGE }
@@ -448,9 +444,8 @@ describe('building', () => {
     [
       'create',
       'loads /a/b.js from',
-      { ...builtBy(''), 'dist/index.html': '<script src="/a/b.js"></script>', 'dist/a/b.js': '' },
+      { ...builtBy(''), 'dist/index.html': '<script src="/a/b.js"></script>', 'dist/a/c.js': '' },
     ],
-    ['create', 'a.js loads /b.png from', { ...page, 'a.js': 'get(location.origin+"/b.png")', 'b.png': '' }],
     ['create', 'manifest.json must contain a JSON object.', { ...page, 'manifest.json': '[]' }],
     ['build', 'multiplayer.json must contain a JSON object.', { ...page, 'multiplayer.json': '{' }],
     ['build', 'The build dropped the multiplayer manifest.', rooms(ROOMS, undefined)],
@@ -491,6 +486,15 @@ describe('building', () => {
     expect(await manifestOf(await artifacts.createLocal(project))).toEqual(manifest)
   })
 
+  test('puts the manifest of a game without a build beside its page', async () => {
+    const project = await game({
+      ...page,
+      'public/manifest.json': { version: 1, cloud: { serverUrl: LOCAL } },
+    })
+    const archive = await (await builder()).create(project)
+    expect(await manifestOf(archive)).toEqual({ version: 1 })
+  })
+
   test('neither reads nor writes through a linked manifest', async () => {
     const keys = join(await folderWith({ 'keys.json': { key: 'secret' } }), 'keys.json')
     const project = await game(page)
@@ -515,10 +519,21 @@ test('the contents are those of a static game or of the last build', async () =>
   expect(await publishContents(await game({ 'index.html': 'x', ...rooms }))).toMatchObject({
     hasLocalRooms: true,
   })
-  const tests = { 'package.json': '{"scripts":{"dev":"npx serve","test":"node --test"}}' }
-  expect(await publishContents(await game({ 'index.html': 'x', ...tests }))).toMatchObject({
-    source: 'files',
-    folders: [{ path: 'package.json' }, { path: 'index.html', bytes: 1 }],
+  const scripts = { dev: 'npx serve', start: 'electron .', test: 'node --test' }
+  const plain = await game({
+    'index.html': 'x',
+    'dist/index.html': 'an old build',
+    'package.json': { scripts, dependencies: { electron: '*' } },
+  })
+  expect(await publishContents(plain)).toMatchObject({ source: 'files', opensFromFolder: true })
+  const folder = await temporaryFolder()
+  await (await builder()).buildFolder(plain, folder)
+  expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('x')
+
+  const lost = await game({ ...builtBy(''), 'dist/index.html': '<script src="/my-game/a.js"></script>' })
+  await (await (await builder()).build(lost)).dispose()
+  expect(await publishContents(lost)).toMatchObject({
+    rootAddress: { file: 'index.html', path: '/my-game/a.js' },
   })
   const linked = await game(builtBy(''))
   await symlink(await folderWith({ 'index.html': 'private' }), join(linked.workspacePath, 'dist'))

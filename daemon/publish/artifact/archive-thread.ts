@@ -21,7 +21,7 @@ import { compressArchiveFile } from '../../core/files/archive-compression.ts'
 import { isHalfWritten } from '../../core/files/atomic-file.ts'
 import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
 import { isStopped, serveThread, type StopFlag } from '../../core/threads.ts'
-import { relativeAddresses, type GameAddresses } from './game-addresses.ts'
+import { gameAddresses, type GameAddresses, type PackedFiles } from './game-addresses/index.ts'
 
 export interface PackRequest {
   /** The ZIP file, which must not exist yet. */
@@ -122,10 +122,8 @@ function measureFiles(root: string): SizedPath[] {
   })
 }
 
-function findAddresses({ source, output }: { source: string; output: string }): GameAddresses {
-  const files = listFiles({ root: output, folder: '', plugin: false })
-  const sources = listAll({ root: source, folder: '', plugin: false })
-  return relativeAddresses({ folder: output, files }, { folder: source, files: sources })
+function findAddresses(build: Omit<PackedFiles, 'files'>): GameAddresses {
+  return gameAddresses({ ...build, files: listFiles({ root: build.folder, folder: '', plugin: false }) })
 }
 
 function copyFiles({ source, destination }: { source: string; destination: string }) {

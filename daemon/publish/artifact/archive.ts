@@ -12,6 +12,7 @@ import { stopFlag, Threads } from '../../core/threads.ts'
 import { PublishError } from '../errors.ts'
 import { gameArchiveFolder } from './archive-cache.ts'
 import type { ArchiveWork, PackRequest } from './archive-thread.ts'
+import type { PackedFiles } from './game-addresses/index.ts'
 
 /** A packed game on disk. Whoever receives it disposes of it. */
 export interface GameArchive {
@@ -51,9 +52,9 @@ export function secretFilesIn(root: string): Promise<string[]> {
   return threads.run('listSecrets', root)
 }
 
-/** Which of the game's addresses only work at the root of a server. `output` is what is packed. */
-export function gameAddresses(source: string, output: string) {
-  return threads.run('findAddresses', { source, output })
+/** What a game that was made for the root of a server needs in a folder. */
+export function gameAddresses(build: Omit<PackedFiles, 'files'>) {
+  return threads.run('findAddresses', build)
 }
 
 /** Copies only what an archive would take: no links, dependencies, keys or hidden files. */

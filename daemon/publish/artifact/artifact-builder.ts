@@ -22,7 +22,7 @@ import {
   type NamedDeployments,
 } from './deployments.ts'
 import { assertBuildable, GameBuilds, sourceFolder, type GameProject } from './game-build.ts'
-import { isOnThisComputer, readGameJson, type ManifestEntries } from './game-manifest.ts'
+import { isOnThisComputer, readGameJson, readGameManifest, type ManifestEntries } from './game-manifest.ts'
 import { PublishMediaOptimizer } from './media-optimizer.ts'
 
 interface ArtifactBuilderOptions {
@@ -59,9 +59,11 @@ interface BuildRequest extends BuildOptions {
 
 interface CheckedBuild {
   output: string
-  /** Files to write in place of the output's own, by path, as Latin-1. */
+  /** Files to write over the output's own or beside them, by path, as Latin-1. */
   changed: Map<string, string>
   manifest: ManifestEntries | undefined
+  /** The manifest isn't where the published page looks for it. */
+  isMisplaced: boolean
   /** Whether the manifest's `account` and `cloud` must be fit for players on other computers. */
   usesSdk: boolean
   /** A requested deployment, to be written into the manifest. */
@@ -159,15 +161,21 @@ export class ArtifactBuilder {
     const source = await sourceFolder(project)
     const declared = (await readGameJson(source, 'multiplayer.json'))?.multiplayer
     const output = await this.#builds.build(project, source, signal)
-    const { changed, rootAddress } = await gameAddresses(source, output)
+    const isBuilt = output !== source
+    const { changed, rootAddress } = await gameAddresses({
+      folder: output,
+      isBuilt,
+      isExport: purpose === 'export',
+    })
     // A downloaded build may still be meant for the root of a server.
     if (rootAddress && purpose !== 'export') throw notInFolder(rootAddress)
-    const manifest = await readGameJson(output, 'manifest.json')
+    const { manifest, isMisplaced } = await readGameManifest(output, isBuilt)
     const local = await this.#checkRooms({ declared, built: manifest?.multiplayer, requested }, purpose)
     return {
       output,
       changed,
       manifest,
+      isMisplaced,
       usesSdk: purpose !== 'local' && manifest !== undefined,
       requested,
       local,
@@ -195,7 +203,7 @@ export class ArtifactBuilder {
 
   /** `undefined` when the build's own manifest can be published as it is. */
   async #publishedManifest(
-    { manifest = {}, usesSdk, requested, local }: CheckedBuild,
+    { manifest = {}, isMisplaced, usesSdk, requested, local }: CheckedBuild,
     gameId?: string,
     accessToken?: string,
   ) {
@@ -219,7 +227,7 @@ export class ArtifactBuilder {
       if (account) entries.account = account
       if (gameServiceUrl && gameId) entries.cloud = { serverUrl: gameServiceUrl, gameId }
     }
-    return Object.keys(entries).length > 0 ? { ...manifest, ...entries } : undefined
+    return isMisplaced || Object.keys(entries).length > 0 ? { ...manifest, ...entries } : undefined
   }
 }
 

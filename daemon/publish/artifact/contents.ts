@@ -11,7 +11,7 @@ import {
   sourceFolder,
   type GameProject,
 } from './game-build.ts'
-import { isOnThisComputer, readGameJson } from './game-manifest.ts'
+import { isOnThisComputer, readGameManifest } from './game-manifest.ts'
 
 export const PUBLISH_CONTENTS_LISTED = 8
 const PENDING: PublishContents = { source: 'pending', bytes: 0, files: 0, folders: [], largest: [] }
@@ -32,23 +32,25 @@ export async function publishContents(project: GameProject): Promise<PublishCont
 }
 
 async function summarize(source: string, folder: string): Promise<PublishContents> {
-  const [files, secrets, { rootAddress }, manifest] = await Promise.all([
+  const isBuilt = source !== folder
+  const [files, secrets, { rootAddress, opensFromFolder }, sdk] = await Promise.all([
     measureGameFiles(folder),
     secretFilesIn(folder),
-    gameAddresses(source, folder),
-    readGameJson(folder, 'manifest.json').catch(() => undefined), // the build says what is wrong with it
+    gameAddresses({ folder, isBuilt, isExport: true }),
+    readGameManifest(folder, isBuilt).catch(() => undefined), // the build says what is wrong with it
   ])
   const groups = Map.groupBy(files, ({ path }) => path.replace(/\/.*/s, '/'))
   const folders = [...groups].map(([path, members]) => ({ path, bytes: totalBytes(members) }))
   return {
-    source: source === folder ? 'files' : 'build',
+    source: isBuilt ? 'build' : 'files',
     bytes: totalBytes(files),
     files: files.length,
     folders: largest(folders),
     largest: largest(files),
     ...(secrets.length > 0 && { leftOut: secrets.slice(0, PUBLISH_CONTENTS_LISTED) }),
     ...(rootAddress && { rootAddress }),
-    ...(isOnThisComputer(manifest?.multiplayer) && { hasLocalRooms: true }),
+    ...(opensFromFolder && { opensFromFolder }),
+    ...(isOnThisComputer(sdk?.manifest?.multiplayer) && { hasLocalRooms: true }),
   }
 }
 

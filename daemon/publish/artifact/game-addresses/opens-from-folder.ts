@@ -1,0 +1,21 @@
+/**
+ * What a browser refuses to a page from a folder: modules, requests, workers, routes, and the pixels of its pictures, which
+ * WebGL needs too. Scripts from elsewhere may ask for any of these.
+ */
+const NEEDS_SERVER = new RegExp(
+  [
+    /(?<!@)\bimport\b|\b(?:fetch|crossorigin)\b|XMLHttpRequest|EventSource|WebAssembly|(?:Worker|Worklet)\b/,
+    /(?:push|replace)State|webgl|webgpu|getImageData|toDataURL|toBlob|captureStream|MediaElementSource/,
+    /<script[^>]*\ssrc\s*=\s*["']?(?:https?:)?\/\/|\bmask[^;{}]*url\(/,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'i',
+)
+/** An exported page has these values with it. */
+const TUNING_REQUEST = /\bfetch\(\s*["'`][^"'`]*\btuning\.json[^)]*\)/g
+
+/** Whether a game surely works when its page is opened by a double click. `texts`: its pages, styles and scripts. */
+export function opensFromFolder(texts: string[]): boolean {
+  return !texts.some((text) => NEEDS_SERVER.test(text.replace(TUNING_REQUEST, '')))
+}

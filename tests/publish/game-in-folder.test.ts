@@ -1,0 +1,80 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { DependencyInstalls } from '../../daemon/preview/project-dependencies/index.ts'
+import { ArtifactBuilder } from '../../daemon/publish/artifact/artifact-builder.ts'
+import { LoopbackFileServer } from '../../daemon/publish/loopback-file-server.ts'
+import { launchChromium } from '../support/launch-chromium.ts'
+import { folderWith, temporaryFolder } from '../support/temporary-folder.ts'
+import { testEnvironment } from '../support/test-service.ts'
+
+const GAME = {
+  'index.html': `<!doctype html><html><head>
+    <meta http-equiv="Content-Security-Policy" content="default-src 'self' 'unsafe-inline' blob:">
+    <script defer src="/game.js"></script></head><body></body></html>`,
+  'game.js': `
+    Object.freeze(Element.prototype)
+    const asset = (path) => '.' + path
+    const level = async (request) => (await (await request).json()).name
+    const loaded = (element) => new Promise((resolve, reject) => {
+      element.onload = element.oncanplay = () => resolve('found')
+      element.onerror = () => reject(new Error(element.src))
+    })
+    const heard = (worker) => new Promise((resolve) => {
+      worker.onmessage = ({ data }) => resolve(data)
+      worker.postMessage(location.origin + '/levels/1.json')
+    })
+    const LISTEN = "onmessage = async ({ data }) => postMessage((await (await fetch(data)).json()).name)"`,
+  'worker.js': `importScripts('/lib/found.js')
+    onmessage = async () => postMessage((await (await fetch('/levels/1.json')).json()).name === found && found)`,
+  'lib/found.js': 'var found = "found"',
+  'levels/1.json': { name: 'found' },
+  'art/fox 1.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
+  'level2.html': '<title>found</title>',
+}
+
+/** Each loads a file, and results in "found". */
+const WAYS = [
+  `level(fetch('/levels/1.json'))`,
+  `level(fetch(asset('/levels/1.json')))`,
+  `level(fetch('/levels/1.json'.slice(1)))`,
+  `level(fetch(location.pathname.replace(/[^/]*$/, '') + 'levels/1.json'))`,
+  `level(fetch(location.origin + '/levels/' + 1 + '.json'))`,
+  `level(fetch(new URL('/levels/1.json', location.href)))`,
+  `level(fetch(new Request('/levels/1.json')))`,
+  `new Promise((resolve) => {
+    const request = new XMLHttpRequest()
+    request.open('GET', '/levels/1.json')
+    request.onload = () => resolve(JSON.parse(request.response).name)
+    request.send()
+  })`,
+  `loaded(Object.assign(new Image(), { src: '/art/fox 1.svg' }))`,
+  `loaded(Object.assign(new Image(), { srcset: '/art/fox%201.svg 2x' }))`,
+  `document.body.innerHTML = '<img src="/art/fox 1.svg">', loaded(document.images[0])`,
+  `loaded(document.head.appendChild(Object.assign(document.createElement('script'), { src: '/lib/found.js' })))`,
+  `document.body.style.backgroundImage = 'url("/art/fox 1.svg")',
+    Promise.resolve().then(() => /\\/.+\\/art/.test(document.body.style.backgroundImage) && 'found')`,
+  `heard(new Worker('/worker.js'))`,
+  `heard(new Worker(URL.createObjectURL(new Blob([LISTEN]))))`,
+  `new Request('/api/levels').url === location.origin + '/api/levels' && new Audio().src === '' && 'found'`,
+]
+
+test('a game finds its files in a folder, however it makes their addresses', async () => {
+  const builder = new ArtifactBuilder({
+    installs: new DependencyInstalls(),
+    environment: testEnvironment(),
+    dataDirectory: await temporaryFolder(),
+  })
+  const folder = await temporaryFolder()
+  await builder.buildFolder({ id: 'p', type: 'web-game', workspacePath: await folderWith(GAME) }, folder)
+  const server = new LoopbackFileServer()
+  onTestFinished(() => server.close())
+  const browser = await launchChromium()
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  await page.goto((await server.mount(folder)).url)
+
+  const results = []
+  for (const way of WAYS) results.push([way, await page.evaluate(way).catch(String)])
+  expect(results).toEqual(WAYS.map((way) => [way, 'found']))
+  await page.evaluate(`location = '/level2.html'`)
+  await page.waitForFunction(`document.title === 'found'`)
+})
