@@ -49,7 +49,7 @@ async function summarize(source: string, folder: string): Promise<PublishContent
     largest: largest(files),
     ...(secrets.length > 0 && { leftOut: secrets.slice(0, PUBLISH_CONTENTS_LISTED) }),
     ...(rootAddress && { rootAddress }),
-    ...(opensFromFolder && { opensFromFolder }),
+    ...(opensFromFolder && !rootAddress && { opensFromFolder }),
     ...(isOnThisComputer(sdk?.manifest?.multiplayer) && { hasLocalRooms: true }),
   }
 }

@@ -1,3 +1,4 @@
+import type { PublishContents } from '#shared/publish/published-game.ts'
 import { ApiError } from '../../client/api-error.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { saveServiceDownload } from '../../client/downloads.ts'
@@ -33,9 +34,17 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
       fileName,
       kind === 'web' ? version : undefined,
     )
+    if (!isSaved) return
     // The application's window shows no downloads of its own.
-    if (isSaved) projectWindow.host.toast({ title: t('workspace.exported', { fileName }), tone: 'success' })
-    if (isSaved && kind === 'web') await noticeLimits(projectWindow)
+    const toast = { title: t('workspace.exported', { fileName }), tone: 'success' } as const
+    if (kind === 'project') return projectWindow.host.toast(toast)
+    const { opensFromFolder } = await noticeLimits(projectWindow)
+    projectWindow.host.toast({
+      ...toast,
+      description: t(opensFromFolder ? 'workspace.opensFromFolder' : 'workspace.opensFromServer'),
+      action: { label: t('common.close'), onClick: () => {} },
+      stays: true,
+    })
   } catch (error) {
     if (!isCancelled()) reportBuild(projectWindow, error)
   } finally {
@@ -50,11 +59,14 @@ export async function cancelExport(projectWindow: ProjectWindow) {
 }
 
 /** Says of a build that leaves this computer where it can't be played. */
-export async function noticeLimits(projectWindow: ProjectWindow) {
-  const { hasLocalRooms, rootAddress } =
-    (await getPublishContents(projectWindow.projectId).catch(() => undefined)) ?? {}
+export async function noticeLimits(projectWindow: ProjectWindow): Promise<Partial<PublishContents>> {
+  const contents: Partial<PublishContents> = await getPublishContents(projectWindow.projectId).catch(
+    () => ({}),
+  )
+  const { hasLocalRooms, rootAddress } = contents
   if (rootAddress) projectWindow.notice(t('workspace.exportedForRoot', { ...rootAddress }))
   else if (hasLocalRooms) projectWindow.notice(t('workspace.exportedLocalRooms'))
+  return contents
 }
 
 /** True once the service has begun to stop it. */

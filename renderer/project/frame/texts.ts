@@ -24,6 +24,14 @@ addTexts({
       'The exported game can be played together on this computer only: its rooms run here.',
       '导出的游戏只能在这台电脑上联机，因为它的房间在这里运行。',
     ],
+    opensFromFolder: [
+      'To play it, unpack the file and double-click index.html.',
+      '解压后双击 index.html 即可开始游戏。',
+    ],
+    opensFromServer: [
+      'To play it, put it on a web server or a site for games. Opened from a folder, it may not work.',
+      '请将它放到网页服务器或游戏网站上运行。直接从文件夹中打开可能无法正常运行。',
+    ],
     exportWebBuild: ['Export web build', '导出网页版'],
     exportingWebBuild: ['Exporting web build…', '正在导出网页版…'],
     godotPublishing: ['A plugin is needed to publish Godot games', '发布 Godot 游戏需要安装插件'],

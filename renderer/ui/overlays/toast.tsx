@@ -7,6 +7,8 @@ interface ToastMessage {
   description?: string
   tone?: 'default' | 'success' | 'warning' | 'danger'
   action?: { label: string; onClick: () => void }
+  /** Stays until its action is chosen. */
+  stays?: boolean
 }
 type ShowToast = (message: ToastMessage) => void
 
@@ -26,8 +28,12 @@ export function ToastProvider({ children }: { children: ReactNode }) {
   const close = (id: number) => setToasts((shown) => shown.filter((toast) => toast.id !== id))
   const show = useCallback((message: ToastMessage) => {
     const id = ++lastId.current
-    setToasts((shown) => [...shown.slice(1 - MAX_TOASTS), { ...message, id }])
-    setTimeout(() => close(id), TOAST_TIME)
+    setToasts((shown) => [
+      ...shown.filter(({ stays, title }) => stays && title !== message.title),
+      ...shown.filter(({ stays }) => !stays).slice(1 - MAX_TOASTS),
+      { ...message, id },
+    ])
+    if (!message.stays) setTimeout(() => close(id), TOAST_TIME)
   }, [])
   const list = useRef<HTMLOListElement>(null)
   const newest = toasts.at(-1)?.id

@@ -39,6 +39,10 @@ test('under local debug a game is exported, published with a cover, and played',
   })
   const [download] = await Promise.all([page.waitForEvent('download'), choose(page, 'Export web build')])
   expect(await entryNames(await download.path())).toEqual(['art/sky.png', 'index.html'])
+  const howToOpen = page.getByText('double-click index.html')
+  await howToOpen.waitFor()
+  await page.getByRole('button', { name: 'Close', exact: true }).click()
+  await howToOpen.waitFor({ state: 'detached' })
 
   await choose(page, 'Publish to the community')
   const dialog = page.getByRole('dialog')
