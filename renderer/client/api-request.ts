@@ -3,27 +3,16 @@ import { t } from '../i18n/translate.ts'
 import { withRenewedToken } from './account-token.ts'
 import { ApiError, ServiceUnavailableError, readApiError } from './api-error.ts'
 import { authHeaders, serviceUrl } from './service-connection.ts'
-import { assertWorkspaceVersion, getWorkspaceVersion, setWorkspaceVersion } from './workspace-versions.ts'
+import { getWorkspaceVersion, setWorkspaceVersion } from './workspace-versions.ts'
 import './texts.ts'
 
-export interface ApiRequestOptions extends RequestInit {
-  /** The workspace version that a draft was loaded at; a project path then refuses a draft from before a restore. */
-  workspaceVersion?: string
-}
-
 /** Sends one request to the local service. Returns its JSON, or `undefined` for a 204. */
-export async function apiRequest<Answer = void>(
-  path: string,
-  { workspaceVersion, ...options }: ApiRequestOptions = {},
-): Promise<Answer> {
+export async function apiRequest<Answer = void>(path: string, options: RequestInit = {}): Promise<Answer> {
   const projectId = projectOfPath(path)
   const knownVersion = projectId === undefined ? undefined : getWorkspaceVersion(projectId)
-  if (projectId !== undefined && workspaceVersion !== undefined)
-    assertWorkspaceVersion(projectId, workspaceVersion)
-
   const headers = new Headers(authHeaders())
   if (options.body != null) headers.set('content-type', 'application/json')
-  if (knownVersion !== undefined) headers.set('x-workspace-version', workspaceVersion ?? knownVersion)
+  if (knownVersion !== undefined) headers.set('x-workspace-version', knownVersion)
   for (const [name, value] of new Headers(options.headers)) headers.set(name, value)
   const response = await sendRequest(path, { ...options, headers })
 

@@ -8,10 +8,10 @@ import {
 } from '#shared/api.ts'
 import type { Bytes } from '#shared/core/route-content.ts'
 import { ApiError, readApiError } from './api-error.ts'
-import { apiRequest, sendRequest, type ApiRequestOptions } from './api-request.ts'
+import { apiRequest, sendRequest } from './api-request.ts'
 import { authHeaders } from './service-connection.ts'
 
-type RequestOptions = Omit<ApiRequestOptions, 'method' | 'body'>
+type RequestOptions = Omit<RequestInit, 'method' | 'body'>
 
 /** Calls a route of the local service. A `Blob` body is sent as `application/octet-stream` unless `headers` name a type. */
 export function request<R extends Route>(

@@ -281,15 +281,14 @@ function ShellWindow({
         />
       )}
       {project?.type === 'asset-canvas' && layout && (
-        <ErrorBoundary key={`canvas:${workspaceVersion}`} label={panelLabel('canvas')} resetKey={projectId}>
+        <ErrorBoundary label={panelLabel('canvas')} resetKey={workspaceVersion}>
           <CanvasPanels project={project} nodes={nodes} visible={layout.visible} />
         </ErrorBoundary>
       )}
       {project && workspaceLayout && (
         <ErrorBoundary
-          key={workspaceVersion}
           label={t('errorBoundary.label.workspace')}
-          resetKey={projectId}
+          resetKey={workspaceVersion}
           onHome={onHome}
           homeLabel={homeLabel}
         >

@@ -48,12 +48,6 @@ test('a request carries token and workspace version; only reads move the known v
     ['GET', 'Bearer secret', '0', undefined],
     ['DELETE', 'Bearer secret', 'after GET', undefined],
   ])
-
-  await expect(apiRequest('/projects/p1', { method: 'PUT', workspaceVersion: '0' })).rejects.toMatchObject({
-    status: 409,
-    code: 'workspace_stale',
-  })
-  expect(seen).toHaveLength(3)
 })
 
 test('a restore during a slow read keeps its version', async () => {

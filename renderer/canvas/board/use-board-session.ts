@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
-import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { isWindowClosing, useWindowClosing } from '../../shell/window/close-guard.ts'
 import { startCanvasRefreshLoop } from '../client/canvas-stream.ts'
 import { toBoardNode } from '../rules/board-form.ts'
@@ -86,8 +85,7 @@ function leftSession<Session extends BoardSession>(
   boardId: string,
 ) {
   const left = leftSessions.get(sessionKey({ projectId, boardId }))
-  const isCurrent = left?.storage.version === getWorkspaceVersion(projectId)
-  return isCurrent && left instanceof Session ? left : undefined
+  return left instanceof Session ? left : undefined
 }
 
 /** Resolves when the group run has ended. Its failures wait for the person's return. */

@@ -13,14 +13,12 @@ import { request } from '../../client/request.ts'
 import { t } from '../../i18n/translate.ts'
 import '../texts.ts'
 
-// A write takes the workspace version that its editor was made with, so that it can't land on a restored workspace.
-
 const CANVAS_TIMEOUT = 10_000
 
 /** An ordinary read or write. What waits for a model or a media tool uses `request` and has no time limit. */
 async function canvasRequest<R extends Route>(
   route: R,
-  input: RouteInput<R> & { workspaceVersion?: string },
+  input: RouteInput<R> & object,
 ): Promise<RouteAnswer<R>> {
   const signal = AbortSignal.timeout(CANVAS_TIMEOUT)
   const send = request as (route: R, input: object) => Promise<RouteAnswer<R>>
@@ -31,10 +29,12 @@ async function canvasRequest<R extends Route>(
   }
 }
 
-/** Whether a save was refused because the file has changed, so that merging and saving again may succeed. */
+/**
+ * Whether a save was refused because the file may have changed, by an undo of a turn too, so that merging and saving
+ * again may succeed.
+ */
 export function isRevisionConflict(error: unknown): boolean {
-  if (!(error instanceof ApiError) || error.status !== 409) return false
-  return error.code !== 'workspace_stale' && error.code !== 'plugin_working'
+  return error instanceof ApiError && error.status === 409 && error.code !== 'plugin_working'
 }
 
 /** Gives `undefined` when `knownRevision` is still current. */
@@ -45,11 +45,10 @@ export function getCanvasWorkspace(projectId: string, knownRevision?: string) {
   })
 }
 
-export function setMainDocument(projectId: string, documentId: string, workspaceVersion: string) {
+export function setMainDocument(projectId: string, documentId: string) {
   return canvasRequest('PUT /projects/:projectId/canvas/main-document', {
     params: { projectId },
     body: { documentId },
-    workspaceVersion,
   })
 }
 
@@ -67,24 +66,17 @@ export function getBoard(projectId: string, boardId: string, knownRevision?: str
   })
 }
 
-export function putBoard(projectId: string, detail: CanvasBoardDetail, workspaceVersion: string) {
+export function putBoard(projectId: string, detail: CanvasBoardDetail) {
   return canvasRequest('PUT /projects/:projectId/canvas/boards/:boardId', {
     params: { projectId, boardId: detail.board.id },
     body: detail,
-    workspaceVersion,
   })
 }
 
-export function postBoardOps(
-  projectId: string,
-  boardId: string,
-  body: { ops: CanvasOp[]; batch?: string },
-  workspaceVersion: string,
-) {
+export function postBoardOps(projectId: string, boardId: string, body: { ops: CanvasOp[]; batch?: string }) {
   return canvasRequest('POST /projects/:projectId/canvas/boards/:boardId/ops', {
     params: { projectId, boardId },
     body,
-    workspaceVersion,
   })
 }
 
@@ -102,11 +94,10 @@ export function listBoardVersions(projectId: string, boardId: string) {
 }
 
 /** The new board is the last of the index. */
-export function createBoard(projectId: string, name: string, workspaceVersion: string) {
+export function createBoard(projectId: string, name: string) {
   return canvasRequest('POST /projects/:projectId/canvas/boards', {
     params: { projectId },
     body: { name },
-    workspaceVersion,
   })
 }
 
@@ -114,27 +105,23 @@ export function patchBoard(
   projectId: string,
   boardId: string,
   change: { name: string } | { direction: -1 | 1 },
-  workspaceVersion: string,
 ) {
   return canvasRequest('PATCH /projects/:projectId/canvas/boards/:boardId', {
     params: { projectId, boardId },
     body: change,
-    workspaceVersion,
   })
 }
 
-export function deleteBoard(projectId: string, boardId: string, workspaceVersion: string) {
+export function deleteBoard(projectId: string, boardId: string) {
   return canvasRequest('DELETE /projects/:projectId/canvas/boards/:boardId', {
     params: { projectId, boardId },
-    workspaceVersion,
   })
 }
 
-export function postCanvasDocument(projectId: string, title: string, workspaceVersion: string) {
+export function postCanvasDocument(projectId: string, title: string) {
   return canvasRequest('POST /projects/:projectId/canvas/documents', {
     params: { projectId },
     body: { title },
-    workspaceVersion,
   })
 }
 
@@ -147,34 +134,25 @@ export function putCanvasDocument(
   projectId: string,
   detail: CanvasDocumentDetail,
   documentId: string | undefined,
-  workspaceVersion: string,
 ) {
   return canvasRequest('PUT /projects/:projectId/canvas', {
     params: { projectId },
     query: { documentId },
     body: detail,
-    workspaceVersion,
   })
 }
 
-export function insertDocumentImage(
-  projectId: string,
-  documentId: string,
-  assetId: string,
-  workspaceVersion: string,
-) {
+export function insertDocumentImage(projectId: string, documentId: string, assetId: string) {
   return canvasRequest('POST /projects/:projectId/canvas/documents/:documentId/images', {
     params: { projectId, documentId },
     body: { assetId },
-    workspaceVersion,
   })
 }
 
-export function postCanvasTable(projectId: string, title: string, workspaceVersion: string) {
+export function postCanvasTable(projectId: string, title: string) {
   return canvasRequest('POST /projects/:projectId/canvas/tables', {
     params: { projectId },
     body: { title },
-    workspaceVersion,
   })
 }
 
@@ -182,11 +160,10 @@ export function getCanvasTable(projectId: string, tableId: string) {
   return canvasRequest('GET /projects/:projectId/canvas/tables/:tableId', { params: { projectId, tableId } })
 }
 
-export function putCanvasTable(projectId: string, detail: CanvasTableDetail, workspaceVersion: string) {
+export function putCanvasTable(projectId: string, detail: CanvasTableDetail) {
   return canvasRequest('PUT /projects/:projectId/canvas/tables/:tableId', {
     params: { projectId, tableId: detail.table.id },
     body: detail,
-    workspaceVersion,
   })
 }
 
@@ -201,39 +178,25 @@ export function cancelCanvasJob(projectId: string, jobId: string) {
   })
 }
 
-export function generateNode(
-  projectId: string,
-  boardId: string,
-  nodeId: string,
-  workspaceVersion: string,
-  { reuse = false } = {},
-) {
+export function generateNode(projectId: string, boardId: string, nodeId: string, { reuse = false } = {}) {
   return request('POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate', {
     params: { projectId, boardId, nodeId },
     query: { reuse: reuse ? 'true' : undefined },
-    workspaceVersion,
   })
 }
 
-export function regenerateNode(projectId: string, boardId: string, nodeId: string, workspaceVersion: string) {
+export function regenerateNode(projectId: string, boardId: string, nodeId: string) {
   return request('POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/regenerate', {
     params: { projectId, boardId, nodeId },
-    workspaceVersion,
   })
 }
 
 /** Without an answer, which is how a reload ends this request and the next two, ask again with `resume`. */
-export function generateCanvasText(
-  projectId: string,
-  body: TextRequest,
-  workspaceVersion: string,
-  query: ResumeQuery = {},
-) {
+export function generateCanvasText(projectId: string, body: TextRequest, query: ResumeQuery = {}) {
   return request('POST /projects/:projectId/canvas/text/generate', {
     params: { projectId },
     query,
     body,
-    workspaceVersion,
   })
 }
 
@@ -241,14 +204,12 @@ export function generateCanvasDocument(
   projectId: string,
   documentId: string,
   body: ResourceRequest,
-  workspaceVersion: string,
   query: ResumeQuery = {},
 ) {
   return request('POST /projects/:projectId/canvas/documents/:id/generate', {
     params: { projectId, id: documentId },
     query,
     body,
-    workspaceVersion,
   })
 }
 
@@ -256,14 +217,12 @@ export function generateCanvasTable(
   projectId: string,
   tableId: string,
   body: ResourceRequest,
-  workspaceVersion: string,
   query: ResumeQuery = {},
 ) {
   return request('POST /projects/:projectId/canvas/tables/:id/generate', {
     params: { projectId, id: tableId },
     query,
     body,
-    workspaceVersion,
   })
 }
 

@@ -6,7 +6,7 @@ import {
   draftKey,
   keepAside,
   noteDraftRefused,
-  otherVersionKeys,
+  versionedKeys,
   type DraftPlace,
 } from './found-drafts.ts'
 
@@ -37,11 +37,11 @@ export class DraftStorage<Draft> {
   }
 
   /**
-   * Brings over drafts from before the project's files were put back, such as what was written during an undo, if that
-   * left their own file as it was. Call it before `takeOver`.
+   * Legacy: before 0.2.0, drafts from before the project's files were put back had keys of their own. Brings over those
+   * whose own file was left as it was. Call it before `takeOver`.
    */
   bringOver(isFileUnchanged: (draft: Draft) => boolean) {
-    for (const key of otherVersionKeys(this.#place)) {
+    for (const key of versionedKeys(this.#place)) {
       const entries = draftEntries(readStored(key))
       const kept = entries.filter((entry) => {
         const draft = this.#parse(entry)

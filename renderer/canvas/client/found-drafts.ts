@@ -10,8 +10,6 @@ export interface DraftPlace {
   projectId: string
   /** Only for a draft of kind "board". */
   boardId?: string
-  /** The workspace version that the editor was made with. */
-  version: string
 }
 
 /** Unsaved work that no editor can restore. */
@@ -32,17 +30,14 @@ export const draftStatus = createStore<DraftStatus>(() => ({ refused: new Map(),
 
 const KEY_PATTERN = /^canvas-(board|documents|tables|unsaved):([^:]+)(?::(.*))?$/
 
-export function draftKey({ kind, projectId, boardId, version }: DraftPlace): string {
-  return [`canvas-${kind}`, projectId, boardId, version === '0' ? undefined : version]
-    .filter((part) => part !== undefined)
-    .join(':')
+export function draftKey({ kind, projectId, boardId }: DraftPlace): string {
+  return [`canvas-${kind}`, projectId, boardId].filter((part) => part !== undefined).join(':')
 }
 
-/** The keys of the same drafts under other workspace versions. */
-export function otherVersionKeys(place: DraftPlace): string[] {
-  const first = draftKey({ ...place, version: '0' })
-  const isVersion = (key: string) => key === first || /^:[^:]+$/.test(key.replace(first, ''))
-  return storedKeys().filter((key) => key.startsWith(first) && isVersion(key) && key !== draftKey(place))
+/** Legacy: before 0.2.0, each undo of a turn began a new key, which ended in the version of the project's files. */
+export function versionedKeys(place: DraftPlace): string[] {
+  const key = draftKey(place)
+  return storedKeys().filter((other) => other.startsWith(key) && /^:[^:]+$/.test(other.slice(key.length)))
 }
 
 /** Text that isn't JSON counts as one entry, so that it is kept too. */
@@ -74,8 +69,8 @@ export function noteDraftRefused(place: DraftPlace, isRefused: boolean) {
   draftStatus.setState({ refused })
 }
 
-/** The project's drafts that were set aside, are of another workspace version, or whose board is gone. */
-export function findDrafts(projectId: string, version: string, boardIds: readonly string[]): FoundDraft[] {
+/** The project's drafts that were set aside, are from before a restore, or whose board is gone. */
+export function findDrafts(projectId: string, boardIds: readonly string[]): FoundDraft[] {
   return storedKeys().flatMap((key): FoundDraft[] => {
     const [, name, project, rest] = KEY_PATTERN.exec(key) ?? []
     if (project !== projectId) return []
@@ -84,7 +79,7 @@ export function findDrafts(projectId: string, version: string, boardIds: readonl
 
     const kind = name as DraftKind
     const boardId = kind === 'board' ? first : undefined
-    if (key !== draftKey({ kind, projectId, boardId, version })) return [{ key, kind, reason: 'restored' }]
+    if (key !== draftKey({ kind, projectId, boardId })) return [{ key, kind, reason: 'restored' }]
     return boardId === undefined || boardIds.includes(boardId) ? [] : [{ key, kind, reason: 'deleted' }]
   })
 }

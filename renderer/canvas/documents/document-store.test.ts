@@ -1,8 +1,7 @@
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasWorkspace } from '#shared/canvas/api.ts'
 import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
 import { ApiError, ServiceUnavailableError } from '../../client/api-error.ts'
-import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { CanvasDocumentStore, type DocumentRequests } from './document-store.ts'
 import { resolveDocumentImagePath } from './image-path.ts'
 import { movedOffset } from './markdown-source.tsx'
@@ -99,14 +98,14 @@ test.each([
 test.each([
   { restored: 'saved', shown: 'typed', draftLeft: false },
   { restored: 'earlier', shown: 'earlier', draftLeft: true },
-])('what is typed while a turn is undone outlives it: $shown on the file $restored', async (row) => {
+])('a draft that 0.1.0 left when a turn was undone: $shown on the file $restored', async (row) => {
   const { store, file, openWindow } = await openDocument('saved')
   store.type('typed')
+  stored.set(`${DRAFTS}:version`, stored.get(DRAFTS)!)
+  stored.delete(DRAFTS)
   file.markdown = row.restored
-  setWorkspaceVersion('game', 'undone')
-  onTestFinished(() => setWorkspaceVersion('game', '0'))
   const reopened = await openWindow()
-  expect([reopened.shown(), stored.has(DRAFTS)]).toEqual([row.shown, row.draftLeft])
+  expect([reopened.shown(), stored.has(`${DRAFTS}:version`)]).toEqual([row.shown, row.draftLeft])
 })
 
 test('a draft that can’t be joined stays where it is while storage has no room', async () => {
@@ -199,7 +198,7 @@ test('a rewrite that a reload cut off is asked for again, but never paid again',
   await expect
     .poll(() => reloaded.state.getState().generations.doc)
     .toMatchObject({ generating: false, proposal: 'new' })
-  expect(api.generateCanvasDocument.mock.lastCall).toEqual([...order.slice(0, 4), { resume: 'true' }])
+  expect(api.generateCanvasDocument.mock.lastCall).toEqual([...order.slice(0, 3), { resume: 'true' }])
   expect(file.markdown).toBe('mine')
 })
 

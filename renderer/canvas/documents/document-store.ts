@@ -8,7 +8,6 @@ import type { ResourceRequest, ResumeQuery } from '#shared/canvas/text-api.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
-import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
 import { isWindowClosing } from '../../shell/window/close-guard.ts'
@@ -71,7 +70,6 @@ export class CanvasDocumentStore {
   readonly projectId: string
   readonly state: StoreApi<DocumentState>
   readonly #api: DocumentRequests
-  readonly #version: string
   readonly #drafts: DraftStorage<DocumentDraft>
   readonly #queue = new SerialQueue()
   /** The last content known to be saved, by document id. */
@@ -85,11 +83,7 @@ export class CanvasDocumentStore {
   constructor(projectId: string, api: DocumentRequests = canvasRequests) {
     this.projectId = projectId
     this.#api = api
-    this.#version = getWorkspaceVersion(projectId)
-    this.#drafts = new DraftStorage(
-      { kind: 'documents', projectId, version: this.#version },
-      { parse: parseDraft },
-    )
+    this.#drafts = new DraftStorage({ kind: 'documents', projectId }, { parse: parseDraft })
     this.state = createStore<DocumentState>(() => ({
       saving: false,
       generations: loadDocumentGenerations(projectId),
@@ -98,8 +92,6 @@ export class CanvasDocumentStore {
       (id) => this.#generation(id)!.generating,
     )
   }
-
-  isCurrent = (): boolean => this.#version === getWorkspaceVersion(this.projectId)
 
   /** The project's window has opened. Returns the function to call when it closes. */
   show = () => {
@@ -144,20 +136,20 @@ export class CanvasDocumentStore {
   create = async (): Promise<string> => {
     await this.flush()
     const title = t('canvasDocs.untitled')
-    const { document } = await this.#api.postCanvasDocument(this.projectId, title, this.#version)
+    const { document } = await this.#api.postCanvasDocument(this.projectId, title)
     await this.refresh()
     return document.id
   }
 
   insertImage = async (documentId: string, assetId: string) => {
     await this.flush()
-    await this.#api.insertDocumentImage(this.projectId, documentId, assetId, this.#version)
+    await this.#api.insertDocumentImage(this.projectId, documentId, assetId)
     await this.refresh()
   }
 
   setMain = async (documentId: string) => {
     await this.flush()
-    await this.#api.setMainDocument(this.projectId, documentId, this.#version)
+    await this.#api.setMainDocument(this.projectId, documentId)
     await this.refresh()
   }
 
@@ -269,7 +261,7 @@ export class CanvasDocumentStore {
   async #receive(documentId: string, order: ResourceRequest, query?: ResumeQuery) {
     const change = (patch: Partial<GenerationState<string>>) => this.changeGeneration(documentId, patch)
     const answer = await this.#api
-      .generateCanvasDocument(this.projectId, documentId, order, this.#version, query)
+      .generateCanvasDocument(this.projectId, documentId, order, query)
       .catch((error: unknown) => {
         if (error instanceof ApiError) change({ order: undefined })
         throw error
@@ -383,7 +375,7 @@ export class CanvasDocumentStore {
       base: this.#bases.get(id)!,
       content: sent,
       put: (document, { revision }) =>
-        this.#api.putCanvasDocument(this.projectId, { document, revision }, id, this.#version),
+        this.#api.putCanvasDocument(this.projectId, { document, revision }, id),
       get: () => this.#api.getCanvasDocument(this.projectId, id),
       merge: (base, document, latest) => mergeCanvasDocumentContent(base.document, document, latest.document),
     })

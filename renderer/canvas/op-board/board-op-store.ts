@@ -340,8 +340,11 @@ export class BoardOpStore {
   }
 }
 
+/** These end by themselves, or once the board was read again. */
+const PASSING = ['plugin_working', 'workspace_busy', 'workspace_stale']
+
 /** The service has judged the request, so sending it again would change nothing. */
 function isRefusal(error: unknown): error is ApiError {
-  if (!(error instanceof ApiError) || error.code === 'plugin_working') return false
+  if (!(error instanceof ApiError) || PASSING.includes(error.code ?? '')) return false
   return error.status < 500 && error.status !== 408 && error.status !== 429
 }

@@ -10,7 +10,6 @@ import {
 import type { AssetCanvasContent } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
 import { sameJson } from '#shared/core/same-json.ts'
-import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { BoardSession, type BoardInputs } from '../board/state/board-session.ts'
 import {
   cancelCanvasJob,
@@ -47,17 +46,13 @@ export class OpBoardSession extends BoardSession {
 
   constructor(projectId: string, boardId: string, inputs: BoardInputs) {
     super(projectId, boardId, inputs, OP_CONNECTION_RULES)
-    const version = getWorkspaceVersion(projectId)
     const run =
-      <Answer>(
-        start: (projectId: string, boardId: string, nodeId: string, version: string) => Promise<Answer>,
-      ) =>
+      <Answer>(start: (projectId: string, boardId: string, nodeId: string) => Promise<Answer>) =>
       async (nodeId: string) => {
         await this.state.flushContent() // the service reads linked documents and tables from their files
-        return start(projectId, boardId, nodeId, version)
+        return start(projectId, boardId, nodeId)
       }
     this.storage = {
-      version,
       jobs: () => this.#readJobs(),
       generate: run(generateNode),
       regenerate: run(regenerateNode),
@@ -146,19 +141,17 @@ export class OpBoardSession extends BoardSession {
   }
 
   #adapter(opened: CanvasBoardDetail): BoardOpAdapter {
-    const { projectId, boardId, storage } = this
+    const { projectId, boardId } = this
     return {
       load: async (knownRevision) => {
         const detail =
           knownRevision === undefined ? opened : await getBoard(projectId, boardId, knownRevision)
         return detail && withoutLayout(detail)
       },
-      send: (ops, batch) => postBoardOps(projectId, boardId, { ops, batch }, storage.version),
+      send: (ops, batch) => postBoardOps(projectId, boardId, { ops, batch }),
       save: async ({ board, revision }) => {
         const editorLayout = { ...this.board().editorLayout, nodes: canvasNodeLayouts(board.nodes) }
-        return withoutLayout(
-          await putBoard(projectId, { board: { ...board, editorLayout }, revision }, storage.version),
-        )
+        return withoutLayout(await putBoard(projectId, { board: { ...board, editorLayout }, revision }))
       },
     }
   }

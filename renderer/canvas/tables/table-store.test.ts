@@ -1,8 +1,7 @@
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
 import { ApiError } from '../../client/api-error.ts'
-import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { CanvasTableStore, type TableRequests } from './table-store.ts'
 
 const DRAFTS = 'canvas-tables:game'
@@ -103,11 +102,11 @@ test('a stored draft survives a new table and a sync pass that gives way', async
   expect([file.cells, stored.has(DRAFTS)]).toEqual(['AB', false])
 })
 
-test('what is typed while a turn is undone outlives it', async () => {
+test('a draft that 0.1.0 left when a turn was undone is taken over', async () => {
   const { store, api, listing } = await openTable()
   store.update(table('Ab'))
-  setWorkspaceVersion('game', 'undone')
-  onTestFinished(() => setWorkspaceVersion('game', '0'))
+  stored.set(`${DRAFTS}:version`, stored.get(DRAFTS)!)
+  stored.delete(DRAFTS)
   const reopened = new CanvasTableStore('game', api)
   await reopened.sync(listing())
   expect(textOf(reopened.sessions.get('items')!.local)).toBe('Ab')

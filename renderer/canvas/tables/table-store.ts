@@ -6,7 +6,6 @@ import { asRecord, ownEntry } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
-import { assertWorkspaceVersion, getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
 import {
@@ -58,7 +57,6 @@ export class CanvasTableStore {
   /** Rises with every change. */
   changes = 0
 
-  readonly #version: string
   readonly #generationsKey: string
   readonly #drafts: DraftStorage<TableDraft>
   /** Stored drafts that no sync pass has made a session of yet. The first pass reads them. */
@@ -74,17 +72,11 @@ export class CanvasTableStore {
   constructor(projectId: string, api = TABLE_REQUESTS) {
     this.projectId = projectId
     this.api = api
-    this.#version = getWorkspaceVersion(projectId)
     this.#generationsKey = `canvas-table-generations:${projectId}`
     this.generations = readTableGenerations(this.#generationsKey)
     this.#interrupted = Object.keys(this.generations).filter((id) => this.generation(id)!.generating)
-    this.#drafts = new DraftStorage(
-      { kind: 'tables', projectId, version: this.#version },
-      { parse: parseDraft },
-    )
+    this.#drafts = new DraftStorage({ kind: 'tables', projectId }, { parse: parseDraft })
   }
-
-  isCurrent = (): boolean => this.#version === getWorkspaceVersion(this.projectId)
 
   /** The project's window has opened. Returns the function to call when it closes. */
   show = () => {
@@ -159,8 +151,7 @@ export class CanvasTableStore {
 
   /** Gives the new table's id. The caller refreshes the listing. */
   async create(): Promise<string> {
-    assertWorkspaceVersion(this.projectId, this.#version)
-    const created = await this.api.create(this.projectId, t('canvasTable.untitled'), this.#version)
+    const created = await this.api.create(this.projectId, t('canvasTable.untitled'))
     this.sessions.set(created.table.id, newSession(created))
     this.#persist()
     return created.table.id
@@ -259,12 +250,10 @@ export class CanvasTableStore {
   /** Puts the model's answer before the person as a draft. */
   async #receive(tableId: string, order: ResourceRequest, query?: ResumeQuery) {
     const change = (patch: Partial<GenerationState<CanvasTable>>) => this.changeGeneration(tableId, patch)
-    const answer = await this.api
-      .generate(this.projectId, tableId, order, this.#version, query)
-      .catch((error: unknown) => {
-        if (error instanceof ApiError) change({ order: undefined })
-        throw error
-      })
+    const answer = await this.api.generate(this.projectId, tableId, order, query).catch((error: unknown) => {
+      if (error instanceof ApiError) change({ order: undefined })
+      throw error
+    })
     change({ order: undefined })
     if (answer.status !== 'complete') throw new Error(agentErrorInline(answer.errorCode) ?? answer.error)
     if (!isTableOf(answer.table, tableId)) throw new Error('The model returned an invalid table. Try again.')
@@ -345,7 +334,6 @@ export class CanvasTableStore {
   }
 
   async #save(id: string) {
-    assertWorkspaceVersion(this.projectId, this.#version)
     const { conflict, issue } = this.#session(id)
     if (conflict) throw new Error('Resolve the table conflict before saving.')
     while (isDirty(this.#session(id))) {
@@ -359,7 +347,7 @@ export class CanvasTableStore {
     const outcome = await saveMerging({
       base,
       content: sent,
-      put: (table, { revision }) => this.api.save(this.projectId, { table, revision }, this.#version),
+      put: (table, { revision }) => this.api.save(this.projectId, { table, revision }),
       get: () => this.api.get(this.projectId, id),
       merge: (against, table, latest) => mergeCanvasTable(against.table, table, latest.table),
     })
@@ -387,7 +375,6 @@ export class CanvasTableStore {
   }
 
   #requireEditable(tableId: string) {
-    assertWorkspaceVersion(this.projectId, this.#version)
     const session = this.sessions.get(tableId)
     if (!session) throw new Error(t('canvasTable.notFound'))
     if (session.conflict) throw new Error(t('canvasTable.resolveFirst'))

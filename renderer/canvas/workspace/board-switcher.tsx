@@ -1,7 +1,6 @@
 import type { XYPosition } from '@xyflow/react'
 import { useId, useState, type FormEvent } from 'react'
 import { MAX_CANVAS_NAME_LENGTH } from '#shared/canvas/canvas-limits.ts'
-import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
 import { GridIcon, MoreIcon, PlusIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
@@ -35,7 +34,6 @@ interface BoardListProps {
 /** The switcher to draw over the board, and its menus and dialogs, which must outlive that board's editor. */
 export function useBoardSwitcher(props: BoardListProps) {
   const { projectId, boards, activeId, busy, error, guarded, flush, refresh, onActivate } = props
-  const [version] = useState(() => getWorkspaceVersion(projectId))
   const [menu, setMenu] = useState<{ id: string; point: XYPosition }>()
   const [task, setTask] = useState<BoardTask>()
 
@@ -45,13 +43,13 @@ export function useBoardSwitcher(props: BoardListProps) {
       await change()
     })
   const move = (id: string, direction: -1 | 1) =>
-    afterSaving(() => patchBoard(projectId, id, { direction }, version).then(refresh))
+    afterSaving(() => patchBoard(projectId, id, { direction }).then(refresh))
   const submit = (task: BoardTask, name: string) =>
     afterSaving(async () => {
-      const index = task.type === 'create' ? await createBoard(projectId, name, version) : undefined
-      if (task.type === 'delete') await deleteBoard(projectId, task.board.id, version)
+      const index = task.type === 'create' ? await createBoard(projectId, name) : undefined
+      if (task.type === 'delete') await deleteBoard(projectId, task.board.id)
       if (task.type === 'rename' && name !== boardName(task.board)) {
-        await patchBoard(projectId, task.board.id, { name }, version)
+        await patchBoard(projectId, task.board.id, { name })
       }
       await refresh()
       if (index) onActivate(index.boards.at(-1)!.id)

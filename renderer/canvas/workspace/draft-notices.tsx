@@ -1,6 +1,5 @@
 import { useEffect, useMemo } from 'react'
 import { useStore } from 'zustand'
-import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
 import { RetryNotice } from '../../shell/window/retry-notice.tsx'
 import { announceChange, discardFoundDraft, draftStatus, findDrafts } from '../client/found-drafts.ts'
@@ -23,7 +22,6 @@ export function DraftNotices({ projectId, boards, saveFailed }: DraftNoticesProp
     () =>
       findDrafts(
         projectId,
-        getWorkspaceVersion(projectId),
         boards.map(({ id }) => id),
       ),
     // Storage is read again whenever it is said to have changed.

@@ -29,10 +29,14 @@ interface CodingWorkspacePaneProps extends WorkspacePanelsProps {
   previewPaused: boolean
 }
 
-/** Fills the panels of a game project. Each is rendered into its own elements when first shown, and stays mounted. */
+/**
+ * Fills the panels of a game project. Each is rendered into its own elements when first shown, and stays mounted. An undo
+ * of files makes all but the canvas anew, which takes in what changed, so that the person can go on writing there.
+ */
 export function CodingWorkspacePane(props: CodingWorkspacePaneProps) {
   const { project, nodes, visible, playSlot, settingsSlot, onSettingsBusy, previewPaused } = props
   const projectWindow = useProjectWindow()
+  const workspaceVersion = useWindowState((state) => state.workspaceVersion)
   const offered = useWindowState(({ contributions }) => contributions.preview)
   const game = useGame({ project, visible: visible.has('game'), offered })
   const hasPreview = supportsWebPreview(project)
@@ -79,7 +83,12 @@ export function CodingWorkspacePane(props: CodingWorkspacePaneProps) {
       {panels
         .filter(({ id }) => shown.has(id))
         .map((panel) => (
-          <PanelPortals key={panel.id} panel={panel} nodes={nodes[panel.id]} projectId={project.id}>
+          <PanelPortals
+            key={`${panel.id} ${workspaceVersion}`}
+            panel={panel}
+            nodes={nodes[panel.id]}
+            projectId={project.id}
+          >
             {logsIn(panel.id)}
           </PanelPortals>
         ))}
@@ -98,6 +107,7 @@ export function CodingWorkspacePane(props: CodingWorkspacePaneProps) {
       {settingsSlot &&
         createPortal(
           <RunSettingsForm
+            key={workspaceVersion}
             project={project}
             previewDevices={offered.devices}
             previewActions={hasPreview ? { onReinstall: game.reinstall, onStop: game.stop } : undefined}

@@ -263,7 +263,7 @@ test('what is written while a plugin’s command changes the board is merged and
   expect(await (await command).json()).toMatchObject({ change: { changed: ['canvas/boards/main.json'] } })
 })
 
-test('what is written while a turn is undone is saved after it', async () => {
+test('what is written while a turn is undone is saved after it, and the field keeps the focus', async () => {
   const { page, model, nodeOf, savedNodes } = await openCanvasWindow(app, { nodes: [note('a', 'The fox')] })
   model.reply({ calls: [{ name: 'write', args: { path: 'fox.txt', content: 'Fox' } }] }, { text: 'Written.' })
   const prompt = page.getByRole('textbox', { name: 'Prompt', exact: true })
@@ -285,6 +285,8 @@ test('what is written while a turn is undone is saved after it', async () => {
   await page.getByText('1 file was put back.').waitFor()
   undone.resolve()
   await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox runs'])
+  await page.keyboard.type(' on')
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox runs on'])
   await expect.poll(() => drafts(page)).toEqual([])
 })
 

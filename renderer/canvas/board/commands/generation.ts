@@ -89,15 +89,13 @@ interface TextOrder {
 
 async function receiveText(session: BoardSession, id: string, order: TextOrder, query?: ResumeQuery) {
   const key = writingKey(session, id)
-  const { projectId, storage, history } = session
+  const { projectId, history } = session
   writeStored(key, JSON.stringify(order))
-  const answer = await generateCanvasText(projectId, order.request, storage.version, query).catch(
-    (error: unknown) => {
-      // Without an answer, which is how a reload ends the request, the service goes on.
-      if (error instanceof ApiError) writeStored(key, undefined)
-      throw error
-    },
-  )
+  const answer = await generateCanvasText(projectId, order.request, query).catch((error: unknown) => {
+    // Without an answer, which is how a reload ends the request, the service goes on.
+    if (error instanceof ApiError) writeStored(key, undefined)
+    throw error
+  })
   writeStored(key, undefined)
   // Another window may have received it first.
   if (![order.text, answer.text].includes(textOf(session, id)))

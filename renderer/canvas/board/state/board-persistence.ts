@@ -7,7 +7,6 @@ import { mergeCanvasDocument } from '#shared/canvas/merge/board-merge.ts'
 import { asList, asRecord } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import { ApiError } from '../../../client/api-error.ts'
-import { assertWorkspaceVersion, getWorkspaceVersion } from '../../../client/workspace-versions.ts'
 import { t } from '../../../i18n/translate.ts'
 import {
   cancelCanvasJob,
@@ -50,7 +49,6 @@ interface BoardPersistenceNeeds {
 
 /** One board's file on the service, and its draft. `save`, `refresh` and `resolveConflict` must not overlap. */
 export class BoardPersistence {
-  readonly version: string
   readonly #needs: BoardPersistenceNeeds
   readonly #drafts: DraftStorage<Draft>
   /** What the editor's board descends from. It moves on only when the editor is handed the merged board. */
@@ -62,11 +60,7 @@ export class BoardPersistence {
   constructor(needs: BoardPersistenceNeeds) {
     const { projectId, boardId } = needs
     this.#needs = needs
-    this.version = getWorkspaceVersion(projectId)
-    this.#drafts = new DraftStorage(
-      { kind: 'board', projectId, boardId, version: this.version },
-      { parse: parseDraft },
-    )
+    this.#drafts = new DraftStorage({ kind: 'board', projectId, boardId }, { parse: parseDraft })
   }
 
   /** The stored board, merged with the drafts that earlier editors left. */
@@ -114,7 +108,6 @@ export class BoardPersistence {
         return this.#stored.board
       }
       const fresh = await this.#read()
-      assertWorkspaceVersion(this.#needs.projectId, this.version) // the next editor has the draft now
       candidate = { ...fresh, board: this.#mergeOrConflict(base.board, board, fresh.board) }
     }
     throw new Error('The board keeps changing. Try saving again.')
@@ -126,8 +119,6 @@ export class BoardPersistence {
     const { projectId, boardId } = this.#needs
     const base = this.#loaded
     const detail = await getBoard(projectId, boardId, base.revision)
-    // The answer may have told of a restore, and then belongs to another workspace.
-    assertWorkspaceVersion(projectId, this.version)
     if (!detail || detail.revision === base.revision) return undefined
 
     const fresh = toStored(detail)
@@ -145,7 +136,6 @@ export class BoardPersistence {
   /** "local" keeps only those of the other side's changes that came after the conflict was raised. */
   async resolveConflict(choice: ConflictChoice, board: Board): Promise<Board> {
     const { projectId, boardId } = this.#needs
-    assertWorkspaceVersion(projectId, this.version)
     let stored = await this.#read()
 
     if (choice === 'local') {
@@ -156,7 +146,7 @@ export class BoardPersistence {
         throw new Error('The board changed again. Review the latest version before choosing.')
       }
       const detail = { board: { id: boardId, ...merged }, revision: stored.revision }
-      stored = toStored(await putBoard(projectId, detail, this.version))
+      stored = toStored(await putBoard(projectId, detail))
     }
     this.#stored = stored
     this.#conflict = undefined
@@ -173,12 +163,12 @@ export class BoardPersistence {
   /** With `reuse`, a node whose output already fits gives the job that made it. */
   async generate(nodeId: string, options?: { reuse?: boolean }) {
     await this.#prepareRun()
-    return generateNode(this.#needs.projectId, this.#needs.boardId, nodeId, this.version, options)
+    return generateNode(this.#needs.projectId, this.#needs.boardId, nodeId, options)
   }
 
   async regenerate(nodeId: string) {
     await this.#prepareRun()
-    return regenerateNode(this.#needs.projectId, this.#needs.boardId, nodeId, this.version)
+    return regenerateNode(this.#needs.projectId, this.#needs.boardId, nodeId)
   }
 
   cancel(jobId: string) {
@@ -191,7 +181,6 @@ export class BoardPersistence {
   }
 
   #guard() {
-    assertWorkspaceVersion(this.#needs.projectId, this.version)
     if (this.#conflict) throw new Error(t('canvas.boardEditedElsewhere'))
   }
 
@@ -223,7 +212,7 @@ export class BoardPersistence {
     this.keepDraft(edited)
     await globalThis.scheduler?.yield() // the draft and the request each serialise the whole board
     try {
-      const saved = await putBoard(projectId, { board: { id: boardId, ...board }, revision }, this.version)
+      const saved = await putBoard(projectId, { board: { id: boardId, ...board }, revision })
       this.#unanswered = []
       return toStored(saved)
     } catch (error) {

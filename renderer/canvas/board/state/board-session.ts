@@ -104,7 +104,7 @@ export abstract class BoardSession {
   readonly projectId: string
   readonly boardId: string
   readonly store
-  abstract readonly storage: Pick<BoardPersistence, 'version' | 'jobs' | 'generate' | 'regenerate' | 'cancel'>
+  abstract readonly storage: Pick<BoardPersistence, 'jobs' | 'generate' | 'regenerate' | 'cancel'>
   abstract readonly sync: { flush(): Promise<void>; refresh(): Promise<void> }
   abstract readonly history: Pick<EditHistory<Board>, 'commit' | 'canUndo' | 'canRedo'> &
     Partial<Pick<EditHistory<Board>, 'record'>>

@@ -9,7 +9,7 @@ import { BoardSync } from './board-sync.ts'
 
 const MAX_UNDO_STEPS = 50
 
-/** By project and board. Another page of the application, or an undone turn, doesn't end the undo of a board. */
+/** By project and board. Another page of the application doesn’t end the undo of a board. */
 const histories = new Map<string, EditHistory<Board>>()
 
 /** Saves the board whole, on the revision that it was read at, and undoes by whole boards. */
