@@ -152,6 +152,7 @@ export const CanvasMediaSource = Type.Object(
   { projectId: Type.String({ minLength: 1, maxLength: 200 }), path: WorkspacePath },
   closed,
 )
+export const CanvasJobsQuery = Type.Object({ boardId: Type.Optional(CanvasId) }, closed)
 export const CanvasFileQuery = Type.Object(
   { name: FileName, directory: Type.Optional(WorkspacePath) },
   closed,
@@ -257,8 +258,14 @@ export interface CanvasApi {
   'POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/regenerate': { answer: CanvasChain }
   /** By node id, oldest first. */
   'GET /projects/:projectId/canvas/boards/:boardId/versions': { answer: Record<string, CanvasNodeVersion[]> }
-  /** The running jobs, then the 80 newest finished ones. */
-  'GET /projects/:projectId/canvas/jobs': { answer: CanvasGenerationJob[] }
+  /**
+   * The running jobs, then the 80 newest finished ones. For a board: its own among them, then what made its nodes'
+   * outputs before; a copied node has its original's job.
+   */
+  'GET /projects/:projectId/canvas/jobs': {
+    query: Type.Static<typeof CanvasJobsQuery>
+    answer: CanvasGenerationJob[]
+  }
   'POST /projects/:projectId/canvas/jobs/:jobId/cancel': { answer: CanvasGenerationJob }
   /** Records what it makes as assets and places no node. It answers when the work is done. */
   'POST /projects/:projectId/canvas/media': { body: CanvasMediaRequest; answer: CanvasMediaResult }

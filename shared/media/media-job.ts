@@ -1,3 +1,4 @@
+import type { CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { AgentErrorCode } from '../agent/agent-error.ts'
 import type { KnownError } from '../core/known-errors.ts'
@@ -34,8 +35,20 @@ export interface MediaJob extends CanvasGenerationJob {
   recoveryId?: string
   /** The hash of what it was asked for. A node's output is reused only while this stays the same. */
   inputRevision?: string
+  /** As `inputRevision`, with the files named by their asset ids instead of their paths. Absent when it names none. */
+  assetRevision?: string
   /** What a plugin's node gave: "asset:" and an asset id, or "text:" and a hash. */
   pluginOutput?: string
+  /** What came while its node was gone. The node gets it once it is back. */
+  late?: NodeOutput
+}
+
+/** What a run gives its node: a file, or a plugin's text. */
+export interface NodeOutput {
+  type: CanvasNodeType
+  /** For a plugin's node, its `node`. */
+  kind?: string
+  data: { assetId: string } | { text: string }
 }
 
 /** `reused` when nothing new started: the node was already running, or its output came from the same request. */

@@ -22,7 +22,7 @@ const ERROR_EXCERPT_LENGTH = 160
 export interface CanvasToolServices {
   store: CanvasStore
   /** Lists the running jobs first, then the finished ones, newest first. */
-  generation: { jobs(projectId: string): Promise<CanvasGenerationJob[]> }
+  generation: { jobs(projectId: string, boardId: string): Promise<CanvasGenerationJob[]> }
 }
 
 interface Selection {
@@ -50,14 +50,14 @@ export async function describeCanvas(
     return 'This project has no canvas yet. canvas_edit makes one with the first node it adds, as the media tools do.'
 
   const chosen = chosenBoard(index, selection)
-  const [jobs, registry] = await Promise.all([generation.jobs(project.id), readProjectAssets(workspacePath)])
+  const registry = await readProjectAssets(workspacePath)
   const { documents, tables = [] } = index
   const titles = new Map([...documents, ...tables].map(({ id, title }) => [id, title]))
 
   const sections: string[][] = []
   for (const { id, name } of chosen ? [chosen] : index.boards) {
     const { nodes } = (await store.board(project.id, id)).board
-    const around = { jobs: jobs.filter(({ context }) => context?.boardId === id), registry, titles }
+    const around = { jobs: await generation.jobs(project.id, id), registry, titles }
     const lineOf = nodeLines(nodes, await shownMarkdown(store, project.id, nodes), around)
     const listed = selection.nodeIds
       ? namedNodes(nodes, selection.nodeIds, lineOf)

@@ -17,7 +17,7 @@ import type {
 import { readCanvasIndex } from '../canvas-workspace/files.ts'
 import type { CanvasPluginRunner } from './canvas-plugin-runner.ts'
 import { chainPlan, isRunnable, nodeTool, type RunnableNode } from './chain-plan.ts'
-import { jobAssetId, jobTitle, publicJob } from './job-history.ts'
+import { jobAssetId, jobTitle, publicJob, type JobHistory } from './job-history.ts'
 import { prepareMediaRun, resumedMediaRun, type MediaRunNeeds } from './media-run.ts'
 import { nodeReads } from './node-inputs.ts'
 import { placeGeneration } from './placement.ts'
@@ -58,14 +58,28 @@ export class CanvasGeneration implements GenerationCanvas {
         .catch((error: unknown) => warn("Could not go on with a project's generations", error))
   }
 
-  /** The running jobs, then the newest finished ones. */
-  jobs(projectId: string): Promise<CanvasGenerationJob[]> {
-    return this.#runs.withHistory(projectId, (history) => {
-      const finished = history.jobs
-        .filter(({ status }) => status !== 'running')
-        .slice(0, LISTED_FINISHED_JOBS)
-      return [...history.running(), ...finished].map((job) => this.#listed(job))
+  /** The running jobs, then the newest finished ones. For a board: its own, then what made its nodes' outputs before. */
+  jobs(projectId: string, boardId?: string): Promise<CanvasGenerationJob[]> {
+    if (boardId !== undefined) return this.#boardJobs(projectId, boardId)
+    return this.#runs.withHistory(projectId, (history) => recentJobs(history).map((job) => this.#listed(job)))
+  }
+
+  async #boardJobs(projectId: string, boardId: string) {
+    const nodes = await this.nodes(projectId, boardId)
+    const jobs = await this.#runs.withHistory(projectId, (history) => {
+      const recent = recentJobs(history).filter(({ context }) => context?.boardId === boardId)
+      const older = history.made(projectId, boardId, nodes).filter((job) => !recent.includes(job))
+      // A board can have 2,000 of them, and is asked for them after each run.
+      const short = older.map(({ run: _run, title: _title, ...job }) => job)
+      return [...recent, ...short].map((job) => this.#listed(job))
     })
+    this.boardSaved(projectId, boardId, nodes) // it may have come back with an undone turn
+    return jobs
+  }
+
+  /** Nodes that came back to a board, or were moved to it, take their runs along. */
+  boardSaved(projectId: string, boardId: string, nodes: readonly { id: string }[]) {
+    this.#runs.boardSaved(projectId, boardId, nodes)
   }
 
   async finishedJob(projectId: string, jobId: string, signal?: AbortSignal) {
@@ -227,4 +241,9 @@ export class CanvasGeneration implements GenerationCanvas {
   #listed(job: MediaJob) {
     return this.#needs.mediaMigrations.mediaJobNotice(publicJob(job))
   }
+}
+
+function recentJobs(history: JobHistory): MediaJob[] {
+  const finished = history.jobs.filter(({ status }) => status !== 'running').slice(0, LISTED_FINISHED_JOBS)
+  return [...history.running(), ...finished]
 }

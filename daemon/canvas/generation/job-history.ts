@@ -1,3 +1,5 @@
+import { canvasNodeSourceIds } from '#shared/canvas/canvas-chains.ts'
+import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { KnownErrorCode } from '#shared/core/known-errors.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import type { CanvasGenerationJob, MediaJob } from '#shared/media/media-job.ts'
@@ -6,9 +8,12 @@ import { pruneMediaJobs, readMediaJobs, writeMediaJob } from '../../media/jobs/m
 import type { NodeAddress } from '../../tools/media-tools/canvas-run.ts'
 import type { OrderedNode } from '../../tools/runner/order-store.ts'
 import { openCanvasIndex } from '../canvas-workspace/creation.ts'
+import { isRunnable } from './chain-plan.ts'
 
 export const INTERRUPTED = 'Generation interrupted. Generate again to start a new request.'
 const MAX_TITLE_LENGTH = 200
+/** The id of a node that the interface made, which no other board has. An agent may give two boards a node "hero". */
+const UNIQUE_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 
 /** One project's jobs, read once and then kept in memory. Its caller holds the project's canvas lock. */
 export class JobHistory {
@@ -54,6 +59,36 @@ export class JobHistory {
     return this.ofNode(node).find(({ status }) => status === 'running')
   }
 
+  /** The jobs whose output came too early for one of these nodes, or that run for it on another board. */
+  away(boardId: string, nodes: readonly { id: string }[]): MediaJob[] {
+    const isHere = ({ nodeId }: NodeAddress) => nodes.some(({ id }) => id === nodeId)
+    return this.#jobs.filter((job) => {
+      const { context, late, status } = job
+      if (!context || !(late || status === 'running')) return false
+      if (context.boardId !== boardId) return UNIQUE_ID.test(context.nodeId) && isHere(context)
+      // A newer run of the node takes the place of this output.
+      const isNewest = () => this.ofNode(context).find((each) => !hasFailed(each)) === job
+      return late !== undefined && isHere(context) && isNewest()
+    })
+  }
+
+  /** What made each node's output: its own last run, or that of the node that it was copied from. */
+  made(projectId: string, boardId: string, nodes: readonly AssetCanvasNode[]): MediaJob[] {
+    // From the oldest on, so that the newest stays.
+    const made = this.#jobs.filter(({ status }) => status === 'succeeded').toReversed()
+    const own = made.filter(({ context }) => context?.boardId === boardId)
+    const byNode = new Map(own.map((job) => [job.context!.nodeId, job]))
+    const byAsset = new Map(made.map((job) => [madeAssetId(job), job]))
+    return nodes.flatMap((node) => {
+      if (!isRunnable(node)) return []
+      const copied = node.data.assetId === undefined ? undefined : byAsset.get(node.data.assetId)
+      const context = { projectId, boardId, nodeId: node.id }
+      return (
+        byNode.get(node.id) ?? (copied ? { ...copied, context, upstream: copiedUpstream(copied, node) } : [])
+      )
+    })
+  }
+
   /** A job that can't be written is forgotten: it never runs. */
   async add(job: MediaJob): Promise<void> {
     try {
@@ -92,8 +127,25 @@ export function orderedNode({ context, inputRevision }: MediaJob): OrderedNode |
 }
 
 export function publicJob(job: MediaJob): CanvasGenerationJob {
-  const { recoveryId: _recoveryId, inputRevision: _revision, pluginOutput: _output, ...shown } = job
+  const { recoveryId: _, inputRevision: _input, assetRevision: _asset, pluginOutput: _output, ...rest } = job
+  const { late: _late, ...shown } = rest
   return structuredClone(shown)
+}
+
+function hasFailed({ status }: MediaJob) {
+  return status === 'failed' || status === 'cancelled'
+}
+
+function madeAssetId(job: MediaJob) {
+  return jobAssetId(job) ?? job.pluginOutput?.match(/^asset:(.+)/)?.[1]
+}
+
+/** A copy reads copies, in the same order. One that lost a source can't tell what has changed since. */
+function copiedUpstream({ upstream = {} }: MediaJob, copy: AssetCanvasNode) {
+  const keys = Object.values(upstream)
+  const sources = canvasNodeSourceIds(copy)
+  if (sources.length !== keys.length) return undefined
+  return Object.fromEntries(sources.map((id, index) => [id, keys[index]!]))
 }
 
 export function jobTitle(text: string): string {

@@ -11,7 +11,7 @@ import type { GenerationNodeType } from '../../tools/media-tools/canvas-run.ts'
 import type { ToolRunner } from '../../tools/runner/index.ts'
 import { mediaRequest, nodeRecipe, saveGeneratedMedia } from '../../tools/runner/media-generation.ts'
 import type { Order } from '../../tools/runner/order-store.ts'
-import { selectedModel } from '../../tools/runner/tool-request.ts'
+import { requestPaths, selectedModel, type ToolRequest } from '../../tools/runner/tool-request.ts'
 import { revision } from '../canvas-workspace/files.ts'
 import { jobAssetId, jobTitle, orderedNode } from './job-history.ts'
 import { readNodeInputs } from './node-inputs.ts'
@@ -41,6 +41,7 @@ export interface MediaRunNeeds {
     | 'order'
     | 'keptOrder'
     | 'claimOrder'
+    | 'moveOrder'
     | 'stopOrder'
     | 'endOrder'
     | 'endOrders'
@@ -61,9 +62,11 @@ export async function prepareMediaRun(
 ): Promise<NodeRun> {
   const { tools } = needs
   const { upstream, file, text } = await readNodeInputs(project.workspacePath, nodes, node)
-  const formerPaths = new Map<string, string>()
+  const formerPaths = new Map<unknown, string>()
+  const assetIds = new Map<unknown, string>()
   const pathOf = (reference: CanvasReference) => {
-    const { path, source } = file(reference)
+    const { path, assetId, source } = file(reference)
+    assetIds.set(path, assetId)
     if (source !== undefined && isUnder(source, PROJECT_LOCAL_DIRECTORY)) formerPaths.set(path, source)
     return path
   }
@@ -74,9 +77,8 @@ export async function prepareMediaRun(
     job: {
       toolId,
       // What was paid for before a message's file was copied is known by its former path.
-      inputRevision: revision(
-        JSON.stringify(request, (_key, value: unknown) => formerPaths.get(value as string) ?? value),
-      ),
+      inputRevision: revisionNaming(request, formerPaths),
+      assetRevision: requestPaths(request).length > 0 ? revisionNaming(request, assetIds) : undefined,
       title: jobTitle(request.prompt ?? 'Model 3D'),
       upstream,
       model: selectedModel(toolId, request),
@@ -85,6 +87,11 @@ export async function prepareMediaRun(
     isShown: (job) => node.data.assetId !== undefined && jobAssetId(job) === node.data.assetId,
     ...orderedRun(needs, project, { toolId, request }),
   }
+}
+
+/** The request's revision, with other names for its files. */
+function revisionNaming(request: ToolRequest, names: ReadonlyMap<unknown, string>) {
+  return revision(JSON.stringify(request, (_key, value: unknown) => names.get(value) ?? value))
 }
 
 /** Goes on with a job that the end of an earlier process cut off. `undefined` when nothing of it can come any more. */
@@ -105,7 +112,6 @@ function orderedRun(
 ): OrderedRun {
   const { tools } = needs
   const { prompt } = request
-  const type = TOOL_NODES[toolId]
   let waiting: ToolRun | undefined
 
   return {
@@ -128,8 +134,7 @@ function orderedRun(
         await Promise.allSettled([tools.endOrder(recoveryId), tools.removeRun(run.id)])
         return {
           job: { run, ...(run.missing && { error: run.missing }) },
-          show: (now) =>
-            now.type === type ? ({ ...now, data: { ...now.data, assetId } } as AssetCanvasNode) : undefined,
+          output: { type: TOOL_NODES[toolId], data: { assetId } },
         }
       }
     },

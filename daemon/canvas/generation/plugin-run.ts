@@ -10,7 +10,6 @@ import { readNodeInputs } from './node-inputs.ts'
 import type { NodeRun } from './runs.ts'
 
 type PluginNode = AssetCanvasNode<'plugin'>
-type Output = Pick<PluginNode['data'], 'assetId' | 'text'>
 
 export async function preparePluginRun(
   plugins: CanvasPluginRunner,
@@ -46,14 +45,13 @@ export async function preparePluginRun(
     async generate(_job, signal) {
       const result = await plugins.run(project, { node: kind, params, inputs }, signal)
       return async () => {
-        const output: Output =
+        const output =
           'text' in result
             ? result
             : { assetId: (await registerCanvasAsset(workspacePath, { relativePath: result.path })).id }
         return {
           job: { pluginOutput: outputKey(output) },
-          show: (now) =>
-            now.type === 'plugin' && now.data.node === kind ? withOutput(now, output) : undefined,
+          output: { type: 'plugin', kind, data: output },
         }
       }
     },
@@ -77,12 +75,7 @@ async function inputValue(
   }
 }
 
-function outputKey({ assetId, text }: Output) {
+function outputKey({ assetId, text }: Pick<PluginNode['data'], 'assetId' | 'text'>) {
   if (assetId) return `asset:${assetId}`
   return text === undefined ? undefined : `text:${revision(text)}`
-}
-
-function withOutput(node: PluginNode, output: Output): PluginNode {
-  const { assetId: _assetId, text: _text, ...settings } = node.data
-  return { ...node, data: { ...settings, ...output } }
 }

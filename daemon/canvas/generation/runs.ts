@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { knownError, withCode, type KnownErrorCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
-import type { CanvasGenerationJob, MediaJob, StartedJob } from '#shared/media/media-job.ts'
+import type { CanvasGenerationJob, MediaJob, NodeOutput, StartedJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { untilAborted } from '../../core/until-aborted.ts'
 import { GenerationShutdown } from '../../media/jobs/media-task-journal/index.ts'
@@ -11,12 +10,10 @@ import { refusalCode } from '../../media/requests/provider-refusal.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { NodeAddress, StartOptions } from '../../tools/media-tools/canvas-run.ts'
 import type { ToolRunner } from '../../tools/runner/index.ts'
-import { inspectCanvasBoard } from '../canvas-workspace/board-loader.ts'
-import { readCanvasIndex } from '../canvas-workspace/files.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
-import { retryIfBoardChanged, writeCanvasBoard } from '../canvas-workspace/writes.ts'
 import { interrupt, JobHistory, orderedNode, promisesOrder, publicJob } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
+import { hasNode, showOutput } from './node-outputs.ts'
 
 const MAX_RUNNING_JOBS = 20
 /** A title is mostly a whole prompt. */
@@ -37,15 +34,17 @@ export interface RunNeeds {
   store: CanvasStore
   writes: { write<T>(projectId: string, operation: () => Promise<T>, signal?: AbortSignal): Promise<T> }
   warn: (message: string, error: unknown) => void
-  tools: Pick<ToolRunner, 'keptOrder' | 'claimOrder' | 'stopOrder'>
+  tools: Pick<ToolRunner, 'keptOrder' | 'claimOrder' | 'moveOrder' | 'stopOrder'>
   /** Takes up a job that the end of an earlier process cut off; `undefined` when there is nothing to take up. */
   resume: (project: ProjectRecord, job: MediaJob) => Promise<OrderedRun | undefined>
 }
 
 /** A node's run, prepared but not yet paid for. */
 export interface NodeRun extends OrderedRun {
-  job: Pick<MediaJob, 'toolId' | 'title' | 'upstream' | 'model' | 'by'> & { inputRevision: string }
-  /** Whether the node still shows what this earlier job made. */
+  job: Pick<MediaJob, 'toolId' | 'title' | 'upstream' | 'model' | 'by' | 'assetRevision'> & {
+    inputRevision: string
+  }
+  /** Whether the node shows what this earlier job made, its own or that of a node that it was copied from. */
   isShown(job: MediaJob): boolean
 }
 
@@ -61,8 +60,7 @@ export interface OrderedRun {
 
 export interface SavedOutput {
   job: Pick<MediaJob, 'run' | 'pluginOutput' | 'error'>
-  /** The node showing the output, or `undefined` when it has become another kind of node meanwhile. */
-  show(node: AssetCanvasNode): AssetCanvasNode | undefined
+  output: NodeOutput
 }
 
 interface LiveRun {
@@ -138,6 +136,31 @@ export class CanvasRuns {
     signal?.throwIfAborted()
     const finished = this.#live.get(jobId)?.finished.promise
     if (finished) await (signal ? untilAborted(finished, signal) : finished)
+  }
+
+  /** Nodes that came back to a board, or were moved to it, take their runs along. */
+  boardSaved(projectId: string, boardId: string, nodes: readonly { id: string }[]) {
+    const away = () => this.#histories.get(projectId)?.away(boardId, nodes) ?? []
+    if (away().length === 0) return
+    const bringBack = () =>
+      this.withHistory(projectId, async (history, project) => {
+        for (const job of away()) await this.#bringBack(job, boardId, { history, project })
+      })
+    this.track(projectId, this.#needs.writes.write(projectId, bringBack).catch(this.#unsaved))
+  }
+
+  async #bringBack(job: MediaJob, boardId: string, { history, project }: Omit<Place, 'node'>) {
+    const node = job.context!
+    const isMoved = node.boardId !== boardId
+    if (isMoved) {
+      if (await hasNode(project.workspacePath, node)) return // this one is a copy
+      node.boardId = boardId
+      const ordered = orderedNode(job)
+      if (job.recoveryId && ordered) await this.#needs.tools.moveOrder(job.recoveryId, ordered)
+    }
+    const isShown = job.late !== undefined && (await showOutput(project.workspacePath, node, job.late))
+    if (isShown) delete job.late
+    if (isMoved || isShown) await history.save(job)
   }
 
   cancel(projectId: string, jobId: string): Promise<CanvasGenerationJob> {
@@ -264,12 +287,12 @@ export class CanvasRuns {
 
     const save = async () => {
       signal.throwIfAborted()
-      const output = await saveOutput()
-      // The result is paid for and in the project: it stays among the node's versions when the board can't take it.
-      await retryIfBoardChanged(() => showOnBoard(project.workspacePath, node, output)).catch(
-        (error: unknown) => warn('Could not put a generated output on its board', error),
+      const saved = await saveOutput()
+      // The result is paid for and in the project: a board that can't take it gets it later.
+      const isShown = await showOutput(project.workspacePath, node, saved.output).catch((error: unknown) =>
+        warn('Could not put a generated output on its board', error),
       )
-      Object.assign(job, output.job, { status: 'succeeded' })
+      Object.assign(job, saved.job, { status: 'succeeded' }, !isShown && { late: saved.output })
       await history.save(job).catch(this.#unsaved)
     }
     await writes.write(project.id, () => store.withCanvasLock(project.workspacePath, save), signal)
@@ -340,33 +363,25 @@ export function alreadyGenerating() {
   return withCode('node_generating', new CanvasError('This node is already generating', 409))
 }
 
-/** The node's last job, when it was asked for the same and the node still shows its output. */
+/** The job that made what the node shows, when it was asked for the same. */
 async function currentOutput(
   history: JobHistory,
   node: NodeAddress,
   run: NodeRun,
 ): Promise<StartedJob | undefined> {
-  const { inputRevision, upstream } = run.job
-  const job = history.ofNode(node).find(({ status }) => status !== 'cancelled')
-  if (job?.status !== 'succeeded' || job.inputRevision !== inputRevision || !run.isShown(job))
-    return undefined
-  if (job.run?.missing) return undefined
+  const { inputRevision, assetRevision, upstream } = run.job
+  const isSameRequest = (job: MediaJob) =>
+    job.inputRevision === inputRevision ||
+    (assetRevision !== undefined && job.assetRevision === assetRevision)
+  const job = history.jobs.find(
+    (each) => each.status === 'succeeded' && run.isShown(each) && isSameRequest(each),
+  )
+  if (!job || job.run?.missing) return undefined
   // A source can change without changing the request. The output would otherwise count as stale for good.
-  if (JSON.stringify(job.upstream ?? {}) !== JSON.stringify(upstream)) {
+  const isOwn = job.context?.boardId === node.boardId && job.context.nodeId === node.nodeId
+  if (isOwn && JSON.stringify(job.upstream ?? {}) !== JSON.stringify(upstream)) {
     job.upstream = upstream
     await history.save(job)
   }
-  return { ...publicJob(job), reused: 'output' }
-}
-
-async function showOnBoard(workspace: string, { boardId, nodeId }: NodeAddress, output: SavedOutput) {
-  const isListed = (await readCanvasIndex(workspace))?.boards.some(({ id }) => id === boardId)
-  const stored = isListed && (await inspectCanvasBoard(workspace, boardId))
-  if (!stored) return
-  const { board } = stored.detail
-  const node = board.nodes.find(({ id }) => id === nodeId)
-  const shown = node && output.show(node)
-  if (!shown) return
-  const nodes = board.nodes.map((each) => (each === node ? shown : each))
-  await writeCanvasBoard(workspace, { ...board, nodes }, stored)
+  return { ...publicJob(job), context: node, reused: 'output' }
 }

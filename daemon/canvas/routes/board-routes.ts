@@ -7,11 +7,17 @@ import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
 import { CanvasError, MAX_CANVAS_FILE_BYTES } from '../../projects/canvas-files.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
+import type { CanvasGeneration } from '../generation/index.ts'
 import { unlessKnown } from './known-revision.ts'
 
 const opsValidator = compileValidator(CANVAS_OPS_SCHEMA)
 
-export function boardRoutes(server: HttpServer, store: CanvasStore) {
+interface BoardRouteServices {
+  store: CanvasStore
+  generation: Pick<CanvasGeneration, 'boardSaved'>
+}
+
+export function boardRoutes(server: HttpServer, { store, generation }: BoardRouteServices) {
   route(
     server,
     'POST /projects/:projectId/canvas/boards',
@@ -39,11 +45,13 @@ export function boardRoutes(server: HttpServer, store: CanvasStore) {
     server,
     'PUT /projects/:projectId/canvas/boards/:boardId',
     { bodyLimit: MAX_CANVAS_FILE_BYTES },
-    ({ params, body }) => {
+    async ({ params, body }) => {
       const { board, revision } = asRecord(body)
       if (!isCanvasBoard(board) || board.id !== params.boardId || typeof revision !== 'string')
         throw new CanvasError('Invalid canvas board update')
-      return store.saveBoard(params.projectId, board, revision)
+      const saved = await store.saveBoard(params.projectId, board, revision)
+      generation.boardSaved(params.projectId, board.id, board.nodes)
+      return saved
     },
   )
   route(
@@ -52,7 +60,8 @@ export function boardRoutes(server: HttpServer, store: CanvasStore) {
     { body: CanvasOpsRequest, bodyLimit: MAX_CANVAS_FILE_BYTES },
     async ({ params, body: { ops, batch } }) => {
       if (!opsValidator.check(ops)) throw new CanvasError('Invalid canvas operations')
-      const { from, revision } = await store.applyOps(params.projectId, params.boardId, ops, batch)
+      const { from, revision, board } = await store.applyOps(params.projectId, params.boardId, ops, batch)
+      generation.boardSaved(params.projectId, board.id, board.nodes)
       return { from, revision }
     },
   )

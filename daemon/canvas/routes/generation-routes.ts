@@ -1,3 +1,4 @@
+import { CanvasJobsQuery } from '#shared/canvas/api.ts'
 import { asRecord } from '#shared/core/record.ts'
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { route } from '../../core/http/route.ts'
@@ -27,7 +28,9 @@ export function generationRoutes(server: HttpServer, services: GenerationRouteSe
   route(server, 'GET /projects/:projectId/canvas/boards/:boardId/versions', ({ params }) =>
     generation.versions(params.projectId, params.boardId),
   )
-  route(server, 'GET /projects/:projectId/canvas/jobs', ({ params }) => generation.jobs(params.projectId))
+  route(server, 'GET /projects/:projectId/canvas/jobs', { query: CanvasJobsQuery }, ({ params, query }) =>
+    generation.jobs(params.projectId, query.boardId),
+  )
   route(server, 'POST /projects/:projectId/canvas/jobs/:jobId/cancel', ({ params }) =>
     generation.cancel(params.projectId, params.jobId),
   )

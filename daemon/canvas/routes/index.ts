@@ -22,7 +22,7 @@ export function registerCanvasRoutes(server: HttpServer, services: Services) {
     workspaceRoutes(scope, services)
     importRoutes(scope, services)
     documentRoutes(scope, services.store)
-    boardRoutes(scope, services.store)
+    boardRoutes(scope, services)
     generationRoutes(scope, services)
   })
 }

@@ -197,6 +197,11 @@ export class ToolRunner {
     return undefined
   }
 
+  /** For a node that was moved to another board. */
+  moveOrder(recoveryId: string, node: OrderedNode): Promise<void> {
+    return this.#orders.change(recoveryId, { node })
+  }
+
   /**
    * Whether the order of a node is there for this project. It follows the project's folder, which may have been removed
    * and opened again, or moved. A copy beside the original doesn't get it: only one may take up what is paid for.

@@ -168,8 +168,8 @@ export function putCanvasTable(projectId: string, detail: CanvasTableDetail) {
 }
 
 /** The running jobs first, then the newest finished ones. */
-export function listCanvasJobs(projectId: string) {
-  return canvasRequest('GET /projects/:projectId/canvas/jobs', { params: { projectId } })
+export function listBoardJobs(projectId: string, boardId: string) {
+  return canvasRequest('GET /projects/:projectId/canvas/jobs', { params: { projectId }, query: { boardId } })
 }
 
 export function cancelCanvasJob(projectId: string, jobId: string) {

@@ -16,7 +16,7 @@ import {
   generateNode,
   getBoard,
   listBoardVersions,
-  listCanvasJobs,
+  listBoardJobs,
   postBoardOps,
   putBoard,
   putBoardView,
@@ -159,7 +159,7 @@ export class OpBoardSession extends BoardSession {
   async #readJobs() {
     const { projectId, boardId } = this
     const [jobs, versions] = await Promise.all([
-      listCanvasJobs(projectId),
+      listBoardJobs(projectId, boardId),
       listBoardVersions(projectId, boardId),
     ])
     const known = new Map(Object.entries(this.versions.getState()))
@@ -168,7 +168,7 @@ export class OpBoardSession extends BoardSession {
       ([id, list]) => [id, sameJson(list, known.get(id)) ? known.get(id)! : list] as const,
     )
     this.versions.setState(Object.fromEntries(kept), true)
-    return jobs.filter(({ context }) => context?.boardId === boardId)
+    return jobs
   }
 }
 

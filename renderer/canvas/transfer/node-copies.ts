@@ -9,7 +9,8 @@ import type {
 } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { boundsOf, findFreeSpot, MAX_NODE_SIDE, nodeBox, snapPosition } from '../model/board-layout.ts'
 
-type NewId = () => string
+/** Is given the id of a copied node. */
+type NewId = (copied?: string) => string
 const randomId: NewId = () => crypto.randomUUID()
 
 /** Copies with new ids, the top left of their top-level nodes at `point`. They read only one another. */
@@ -19,7 +20,7 @@ export function cloneNodesAt(
   point: CanvasPosition,
   newId = randomId,
 ): { nodes: AssetCanvasNode[]; edges: AssetCanvasEdge[] } {
-  const ids = new Map(nodes.map(({ id }) => [id, newId()]))
+  const ids = new Map(nodes.map(({ id }) => [id, newId(id)]))
   const copiedParent = ({ parentId }: AssetCanvasNode) =>
     parentId === undefined ? undefined : ids.get(parentId)
   const topLevel = nodes.filter((node) => !copiedParent(node))

@@ -79,7 +79,9 @@ async function withOwnAssets(session: BoardSession, { projectId, nodes }: Clipbo
 
 function placeCopies(session: BoardSession, payload: ClipboardPayload, point: CanvasPosition) {
   if (!hasRoomFor(session, payload.nodes.length, 'transferError')) return
-  const copies = cloneNodesAt(payload.nodes, payload.edges, point)
+  // A node that was cut comes back as itself, with what is being made for it.
+  const freeId = (id?: string) => (id !== undefined && !session.node(id) ? id : crypto.randomUUID())
+  const copies = cloneNodesAt(payload.nodes, payload.edges, point, freeId)
   const { catalogs } = session.state
   addNodes(
     session,

@@ -3,8 +3,8 @@ import { nodeAssetId } from '../../model/editor-node.ts'
 import type { WholeBoardSession } from '../state/whole-board-session.ts'
 
 /**
- * Puts what was generated for a deleted node onto it when undo brings the node back: the service found no node to save
- * it on. Returns the function that stops it.
+ * Puts what was generated for a deleted node onto it when it comes back. The service does so only when it found no node
+ * to save it on, and the deletion may have reached it a moment later. Returns the function that stops it.
  */
 export function followLateOutputs(session: WholeBoardSession): () => void {
   /** The jobs whose node was gone while they ran. */

@@ -13,7 +13,7 @@ import {
   generateNode,
   getBoard,
   isRevisionConflict,
-  listCanvasJobs,
+  listBoardJobs,
   putBoard,
   putBoardView,
   regenerateNode,
@@ -155,9 +155,8 @@ export class BoardPersistence {
     return stored.board
   }
 
-  async jobs() {
-    const { projectId, boardId } = this.#needs
-    return (await listCanvasJobs(projectId)).filter(({ context }) => context?.boardId === boardId)
+  jobs() {
+    return listBoardJobs(this.#needs.projectId, this.#needs.boardId)
   }
 
   /** With `reuse`, a node whose output already fits gives the job that made it. */
