@@ -29,6 +29,27 @@ test('a text that a model is writing outlives a reload, and so does what it repl
   await expect.poll(async () => (await savedNodes())[0]!.data).toMatchObject({ text: 'My words.' })
 })
 
+test("what another window writes in a node stays when a model's text for it comes", async () => {
+  const [asked, written] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const { page, nodeOf, savedNodes, service, project } = await openCanvasWindow(app, {
+    nodes: [node('poem', 'text', { text: 'My words.', instruction: 'Write of the fox' })],
+    aside: () => {
+      asked.resolve()
+      return { text: 'The fox leaps.', until: written.promise }
+    },
+  })
+  await nodeOf('poem').click()
+  await page.locator('.canvas-run-button').click()
+  await asked.promise
+  const ops = [{ op: 'update-node', id: 'poem', patch: { data: { text: 'Better words.' } } }]
+  await service.ask(`/projects/${project.id}/canvas/boards/main/ops`, { ops })
+  const shown = nodeOf('poem').getByRole('textbox', { name: 'Text' })
+  await expect.poll(() => shown.inputValue()).toBe('Better words.')
+  written.resolve()
+  await nodeOf('poem').getByText('changed while').waitFor()
+  expect((await savedNodes())[0]!.data).toMatchObject({ text: 'Better words.' })
+})
+
 test('what the person wrote by hand after the service had died stays, and no model is asked again', async () => {
   const [asked, written] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const doomed = await startTestService()
