@@ -192,9 +192,9 @@ test('a group run goes on while another page is shown, can be stopped, and pays 
   expect(prompts().toSorted((a, b) => names.indexOf(a) - names.indexOf(b))).toEqual(names)
 })
 
-test('a group run pays for nothing again after the window has reloaded, texts included', async () => {
+test('a group run writes no finished text anew, also in a copy, and never one that was corrected by hand', async () => {
   const providers = await startMediaProviders()
-  const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
+  const { page, surface, nodeOf, savedNodes, model } = await openCanvasWindow(app, {
     nodes: [
       node('group', 'group', {}, { width: 1000, height: 500 }),
       node('words', 'text', { instruction: 'Name an animal' }, { ...at(40, 60), parentId: 'group' }),
@@ -202,39 +202,71 @@ test('a group run pays for nothing again after the window has reloaded, texts in
     ],
     prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
   })
-  const run = async () => {
-    await nodeOf('group').getByText('Heroes').click()
+  const run = async (group = nodeOf('group')) => {
+    await group.getByText('Heroes').click()
     await page.getByRole('button', { name: 'Run group' }).click()
   }
+  const isMade = page.getByText('Everything in this group is already made')
+  const paid = () => [model.requests.length, providers.paid().length]
+  await header(nodeOf('words')).click()
+  await page.locator('.canvas-run-button').click()
+  await expect.poll(savedNodes).toMatchObject([{}, { data: { text: 'Fox' } }, {}])
   await run()
   await nodeOf('picture').locator('.canvas-media-stage img').waitFor()
-  await expect.poll(savedNodes).toMatchObject([{}, { data: { text: 'Fox' } }, {}])
+  expect(paid()).toEqual([1, 1])
   await page.reload()
   await run()
-  await page.getByText('Everything in this group is already made').waitFor()
-  expect(providers.paid()).toHaveLength(1)
+  await isMade.waitFor()
+
+  await page.keyboard.press('Control+c')
+  await surface.click({ position: { x: 30, y: 500 } })
+  await page.keyboard.press('Control+v')
+  const copy = page.locator('.react-flow__node-group:not([data-id="group"])')
+  await copy.waitFor()
+  await isMade.waitFor({ state: 'detached' })
+  await run(copy)
+  await isMade.waitFor()
+  expect(paid()).toEqual([1, 1])
+
+  await header(nodeOf('words')).click()
+  await nodeOf('words').getByRole('textbox', { name: 'Text' }).fill('Owl')
+  await page.getByRole('textbox', { name: 'Instruction' }).fill('Name a bird')
+  await run()
+  await expect.poll(paid).toEqual([1, 2])
+  expect(providers.paid()[1]!.body).toMatchObject({ prompt: 'Owl' })
 })
 
-test('a node that is deleted while its picture is made has the picture after an undo', async () => {
-  const providers = await startMediaProviders()
-  const { page, nodeOf, service, project } = await openCanvasWindow(app, {
-    nodes: [node('fox', 'image', { prompt: 'A fox' })],
-    prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
-  })
-  const held = Promise.withResolvers<void>()
-  providers.beforeAnswer(() => held.promise)
-  await header(nodeOf('fox')).click()
-  await nodeOf('fox').getByRole('textbox').press('Enter')
-  await expect.poll(() => providers.paid().length).toBe(1)
-  await header(nodeOf('fox')).click()
-  await page.keyboard.press('Delete')
-  await nodeOf('fox').waitFor({ state: 'detached' })
-  held.resolve()
-  const jobs = () => service.ask<{ status: string }[]>(`/projects/${project.id}/canvas/jobs`)
-  await expect.poll(jobs).toMatchObject([{ status: 'succeeded' }])
-  await page.keyboard.press('Control+z')
-  await nodeOf('fox').locator('.canvas-media-stage img').waitFor()
-})
+test.each(['undo', 'undo after a look at another page', 'paste'])(
+  'a node that is deleted while its picture is made has the picture after %s',
+  async (way) => {
+    const providers = await startMediaProviders()
+    const { page, surface, nodeOf, service, project } = await openCanvasWindow(app, {
+      nodes: [node('fox', 'image', { prompt: 'A fox' })],
+      prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
+    })
+    const held = Promise.withResolvers<void>()
+    providers.beforeAnswer(() => held.promise)
+    await header(nodeOf('fox')).click()
+    await nodeOf('fox').getByRole('textbox').press('Enter')
+    await expect.poll(() => providers.paid().length).toBe(1)
+    await header(nodeOf('fox')).click()
+    await page.keyboard.press(way === 'paste' ? 'Control+x' : 'Delete')
+    await nodeOf('fox').waitFor({ state: 'detached' })
+    if (way.includes('page')) {
+      await page.evaluate(() => (location.hash = '#/'))
+      await surface.waitFor({ state: 'detached' })
+    }
+    held.resolve()
+    const jobs = () => service.ask<{ status: string }[]>(`/projects/${project.id}/canvas/jobs`)
+    await expect.poll(jobs).toMatchObject([{ status: 'succeeded' }])
+    if (way.includes('page')) {
+      await page.goBack()
+      await surface.waitFor()
+    }
+    await page.keyboard.press(way === 'paste' ? 'Control+v' : 'Control+z')
+    await nodeOf('fox').locator('.canvas-media-stage img').waitFor()
+  },
+)
 
 test('a group runs its nodes in order, a changed source marks them, and a batch repeats them in sight', async () => {
   const providers = await startMediaProviders()

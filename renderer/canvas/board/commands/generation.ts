@@ -1,5 +1,12 @@
-import { canvasDownstream } from '#shared/canvas/canvas-chains.ts'
+import {
+  canvasDownstream,
+  canvasNodeSourceIds,
+  canvasTextKey,
+  canvasUpstreamKeys,
+} from '#shared/canvas/canvas-chains.ts'
+import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { ResumeQuery, TextRequest } from '#shared/canvas/text-api.ts'
+import { ownEntry } from '#shared/core/record.ts'
 import type { StartedJob } from '#shared/media/media-job.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ApiError } from '../../../client/api-error.ts'
@@ -8,6 +15,7 @@ import { readStored, writeStored } from '../../../local-storage.ts'
 import { generateCanvasText } from '../../client/canvas-requests.ts'
 import { replacedBy, type Replaced } from '../../documents/generation-states.ts'
 import type { TextEffort } from '../../model/editor-node.ts'
+import { nodesById } from '../../model/node-tree.ts'
 import type { MediaSource } from '../../model/node-views.ts'
 import { asShown, toEditorNode } from '../../rules/board-form.ts'
 import { batchCopiesForAssets } from '../../transfer/node-copies.ts'
@@ -56,8 +64,40 @@ export function writeText(
     await session.state.flushContent()
     signal?.throwIfAborted()
     const request = { instruction, model, ...effort, referenceSource: { boardId, nodeId: id } }
-    await receiveText(session, id, { request, text: textOf(session, id) })
+    await receiveText(session, id, {
+      request,
+      text: textOf(session, id),
+      inputs: textInputs(session, id),
+    })
   })
+}
+
+/**
+ * Whether a model wrote the node's text, and from something else than the node reads now. A text that the person wrote
+ * or corrected never is.
+ */
+export function isTextOutdated(session: BoardSession, id: string): boolean {
+  const writtenFrom = inputsOf(textOf(session, id) ?? '')
+  return writtenFrom.length > 0 && !writtenFrom.includes(textInputs(session, id))
+}
+
+/** The same for a copy of the node, on whichever board. */
+function textInputs(session: BoardSession, id: string) {
+  const { nodes } = session.board()
+  const node = nodesById(nodes).get(id) as AssetCanvasNode<'text'>
+  const markdown = (documentId: string) => nodesById(session.state.listedDocuments).get(documentId)?.markdown
+  const given = canvasUpstreamKeys(nodes, node, markdown)
+  const sources = canvasNodeSourceIds(node).map((source) => ownEntry(given, source))
+  return canvasTextKey(JSON.stringify([node.data.instruction.trim(), sources]))
+}
+
+/** What models wrote this text from. It is kept by the text, so that it holds wherever the text is copied to. */
+function inputsOf(text: string) {
+  return JSON.parse(readStored(inputsKey(text)) ?? '[]') as string[]
+}
+
+function inputsKey(text: string) {
+  return `canvas-text-inputs:${canvasTextKey(text)}`
 }
 
 /**
@@ -85,6 +125,8 @@ interface TextOrder {
   request: TextRequest
   /** What the node had when the text was ordered. Only that is replaced. */
   text: string | undefined
+  /** What it is written from; absent in an order of an older version. */
+  inputs?: string
 }
 
 async function receiveText(session: BoardSession, id: string, order: TextOrder, query?: ResumeQuery) {
@@ -102,6 +144,10 @@ async function receiveText(session: BoardSession, id: string, order: TextOrder, 
     return session.setNodeError(id, t('assetCanvas.textChanged'))
 
   if (order.text) keepReplaced(session, id, { before: order.text, after: answer.text })
+  if (order.inputs) {
+    const writtenFrom = new Set([...inputsOf(answer.text), order.inputs])
+    writeStored(inputsKey(answer.text), JSON.stringify([...writtenFrom]))
+  }
   const { reasoningLevel, nativeReasoningLevel } = order.request
   history.commit()
   session.patchData(id, {

@@ -1,20 +1,19 @@
-import { canvasNodeRuns, canvasTextKey, canvasUpstreamKeys } from '#shared/canvas/canvas-chains.ts'
+import { canvasNodeRuns } from '#shared/canvas/canvas-chains.ts'
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import '../../nodes/media/texts.ts'
 import { errorText, jobErrorText } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
-import { readStored, writeStored } from '../../../local-storage.ts'
 import { isWindowClosing } from '../../../shell/window/close-guard.ts'
 import { orderByDependencies, type OrderedNode } from '../../model/board-layout.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
-import { nodesById, parentsFirst, withDescendants } from '../../model/node-tree.ts'
+import { parentsFirst, withDescendants } from '../../model/node-tree.ts'
 import { GROUP_RUN_CONCURRENCY } from '../../rules/chain-offers.ts'
 import { findModel } from '../../rules/model-choices.ts'
 import { composerEffort } from '../../rules/text-effort.ts'
 import { nodeTitle } from '../node-view-data.ts'
 import type { BoardSession } from '../state/board-session.ts'
 import '../texts.ts'
-import { generateNode, writeText } from './generation.ts'
+import { generateNode, isTextOutdated, writeText } from './generation.ts'
 import { jobEnd } from './jobs.ts'
 
 const PROMPT_START = 40
@@ -103,11 +102,9 @@ async function runNode(session: BoardSession, { id, type }: AssetCanvasNode, sig
   const node = session.node(id)
   if (node?.type !== type) throw new Error(t('assetCanvas.groupNodeUnavailable'))
   if (node.type === 'text') {
-    // A text has no job that tells what it was written from. Writing it anew would also make its readers pay again.
-    const key = `canvas-text-inputs:${session.projectId}:${session.boardId}:${id}`
-    if (readStored(key) === textInputs(session, id)) return false
+    // Writing a finished text anew would also make its readers pay again.
+    if (node.data.text.trim() && !isTextOutdated(session, id)) return false
     await writeText(session, id, textChoice(session, node), signal)
-    writeStored(key, textInputs(session, id))
     return true
   }
 
@@ -118,13 +115,6 @@ async function runNode(session: BoardSession, { id, type }: AssetCanvasNode, sig
     throw new Error((job && jobErrorText(job)) ?? t('assetCanvas.groupGenerationFailed'))
   await session.sync.refresh() // brings its output in before the nodes that read it are saved
   return true
-}
-
-function textInputs(session: BoardSession, id: string) {
-  const { nodes } = session.board()
-  const node = nodesById(nodes).get(id)!
-  const markdown = (documentId: string) => nodesById(session.state.listedDocuments).get(documentId)?.markdown
-  return canvasTextKey(JSON.stringify([node.data, canvasUpstreamKeys(nodes, node, markdown)]))
 }
 
 /** Nodes without a title of their own share one, so the prompt tells them apart. */
