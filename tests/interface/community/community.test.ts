@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { LOCAL_DEBUG_USER } from '#shared/core/local-debug.ts'
 import { addGame, setCover, startLocalDebugService } from '../../publish/games.ts'
@@ -77,8 +77,21 @@ test('under local debug a game is published, played, liked, commented on, edited
   expect(await problemsOf(page)).toEqual([])
   await button(page, 'Moon Leap').click()
   await page.getByRole('img', { name: '3 views' }).waitFor()
+  const unpublish = page.getByRole('alertdialog').getByRole('button', { name: 'Unpublish the game' })
+  const asked = Promise.withResolvers<Route>()
+  await page.route('**/community/games/*', (route) =>
+    route.request().method() === 'DELETE' ? asked.resolve(route) : route.fallback(),
+  )
   await chooseAction(page, 'Unpublish')
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Unpublish the game' }).click()
+  await unpublish.click()
+  const request = await asked.promise
+  await page.keyboard.press('Escape')
+  await unpublish.waitFor({ state: 'detached' })
+  await request.fulfill({ status: 502, json: { error: 'The cloud is tired.' } })
+  await page.getByText('The cloud is tired.').waitFor()
+  await page.unrouteAll()
+  await chooseAction(page, 'Unpublish')
+  await unpublish.click()
   await page.getByText('0 published games · 0 views · 0 likes').waitFor()
   expect((await service.call('GET /projects'))[0]!.publication).toBeUndefined()
 })
