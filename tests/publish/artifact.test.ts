@@ -371,10 +371,11 @@ describe('building', () => {
         `<head><!-- <img src="/art/a.png"> --><script type="importmap">{"imports":{"a":"/js/a.js"}}</script>`,
         `<script src="/js/a.js" ${integrity}></script><script src="/js/b.js" ${integrity}></script>`,
         '<script>let src = "/art/a.png"; import("/js/a.js")</script><style>b{background:url(/art/a.png)}</style>',
-        '<img src=/art/a.png srcset="/art/a.png, /art/a.png 2x"><a href="/">Home</a><a href="/art">Route</a>',
+        '<img src=/art/a.png srcset="/art/a.png, /art/a.png 2x"><img src="/my fox.png"><a href="/">Home</a><a href="/art">Route</a>',
       ].join(''),
       'sub/page.html': '<html><base href="/"><img src="/art/a.png">',
       'art/a.png': '',
+      'my fox.png': '',
       'js/a.js': 'import "/js/b.js"; Sprite.from("/art/a.png")',
       'js/b.js': 'fetch("." + "/art/a.png"), fetch("/api/art")',
       'main.css': '@import "/js/b.css"; b { background: url("/art/a.png") }',
@@ -388,7 +389,7 @@ describe('building', () => {
         `<script type="importmap">{"imports":{"a":"./js/a.js"}}</script>`,
         `<script src="./js/a.js"></script><script src="./js/b.js" ${integrity}></script>`,
         '<script>let src = "/art/a.png"; import("./js/a.js")</script><style>b{background:url(./art/a.png)}</style>',
-        '<img src=./art/a.png srcset="./art/a.png, ./art/a.png 2x"><a href="./">Home</a><a href="/art">Route</a>',
+        '<img src=./art/a.png srcset="./art/a.png, ./art/a.png 2x"><img src="./my fox.png"><a href="./">Home</a><a href="/art">Route</a>',
       ].join(''),
     )
     expect(await read('sub/page.html')).toBe(

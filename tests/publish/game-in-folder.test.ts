@@ -52,6 +52,8 @@ const WAYS = [
   `loaded(document.head.appendChild(Object.assign(document.createElement('script'), { src: '/lib/found.js' })))`,
   `document.body.style.backgroundImage = 'url("/art/fox 1.svg")',
     Promise.resolve().then(() => /\\/.+\\/art/.test(document.body.style.backgroundImage) && 'found')`,
+  `document.head.appendChild(document.createElement('style')).append('body { background: url(/art/a.svg) }'),
+    Promise.resolve().then(() => /\\/.+\\/art/.test(document.querySelector('style').textContent) && 'found')`,
   `heard(new Worker('/worker.js'))`,
   `heard(new Worker(URL.createObjectURL(new Blob([LISTEN]))))`,
   `new Request('/api/levels').url === location.origin + '/api/levels' && new Audio().src === '' && 'found'`,

@@ -1,11 +1,11 @@
 /**
- * What a browser refuses to a page from a folder: modules, requests, workers, routes, and the pixels of its pictures, which
- * WebGL needs too. Scripts from elsewhere may ask for any of these.
+ * What a browser refuses to a page from a folder: modules, requests, workers, routes, a look into other files, and the
+ * pixels of its pictures, which WebGL needs too. Scripts from elsewhere may ask for any of these.
  */
 const NEEDS_SERVER = new RegExp(
   [
     /(?<!@)\bimport\b|\b(?:fetch|crossorigin)\b|XMLHttpRequest|EventSource|WebAssembly|(?:Worker|Worklet)\b/,
-    /(?:push|replace)State|webgl|webgpu|getImageData|toDataURL|toBlob|captureStream|MediaElementSource/,
+    /(?:push|replace)State|content(?:Window|Document)|cssRules|webgl|webgpu|getImageData|toDataURL|toBlob|captureStream|MediaElementSource/,
     /<script[^>]*\ssrc\s*=\s*["']?(?:https?:)?\/\/|\bmask[^;{}]*url\(/,
   ]
     .map(({ source }) => source)

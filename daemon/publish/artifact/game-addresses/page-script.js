@@ -43,10 +43,10 @@ export function findFilesInFolder(game) {
   const inMarkup = (text) =>
     typeof text === 'string'
       ? inStyle(text).replace(/<(?!a\b)[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi, (tag) =>
-          tag.replace(
-            /(\s([\w:]+)\s*=\s*)(["']|)(.*?)(?=\3(?:[\s>]|\/>))/gs,
-            (_, start, name, quote, value) => start + quote + inAttribute(name, value),
-          ),
+          tag.replace(/(\s([\w:]+)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/g, (_, start, name, value) => {
+            const [, quote, address] = /^(["']?)(.*?)\1$/s.exec(value)
+            return start + quote + inAttribute(name, address) + quote
+          }),
         )
       : text
 
@@ -115,12 +115,23 @@ export function findFilesInFolder(game) {
       run(isLink ? values : [...values.slice(0, -1), inAttribute(values.at(-2), value)])
     })
   for (const name of ['innerHTML', 'outerHTML']) changeProperty(Element, name, inMarkup)
+  changeProperty(self.ShadowRoot, 'innerHTML', inMarkup)
   changeValue(Element.prototype, 'insertAdjacentHTML', 1, inMarkup)
   changeValue(document, 'write', 0, inMarkup)
 
   changeProperty(CSSStyleDeclaration, 'cssText', inStyle)
   changeValue(CSSStyleDeclaration.prototype, 'setProperty', 1, inStyle)
   changeValue(CSSStyleSheet.prototype, 'insertRule', 0, inStyle)
+  // Bundlers put styles into the page in many ways. Their pictures load when the page is drawn.
+  const styles = new MutationObserver((records) => {
+    for (const { target, addedNodes } of records)
+      for (const element of [target, ...addedNodes]) {
+        const text = element.localName === 'style' ? element.textContent : ''
+        const changed = inStyle(text)
+        if (changed !== text) element.textContent = changed
+      }
+  })
+  styles.observe(document.head, { childList: true, subtree: true })
   // Chromium has no setter for `style.backgroundImage`, so it is read before the page is drawn.
   const used = new Set()
   const changeUsed = () => {

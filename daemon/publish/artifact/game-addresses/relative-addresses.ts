@@ -17,9 +17,11 @@ const PARTS = new RegExp(
   `<!--.*?-->|(<(script|style)\\b${ATTRIBUTES}>)(.*?)(?=</\\2)|<[a-z]${ATTRIBUTES}>`,
   'gis',
 )
-const TAG_ADDRESS = /(?<=\s(?:src|poster|data|(?:xlink:)?href)\s*=\s*(?:["']\s*)?)\/(?:[^"'\s>]*)/gi
+/** In quotes an address may have blanks. */
+const ADDRESS = `(?:(?<=")/[^"]*|(?<=')/[^']*|/[^\\s"'>)]*)`
+const TAG_ADDRESS = new RegExp(`(?<=\\s(?:src|poster|data|(?:xlink:)?href)\\s*=\\s*["']?)${ADDRESS}`, 'gi')
 const PICTURE_LIST = /(?<=\ssrcset\s*=\s*)(?:"[^"]*"|'[^']*')/gi
-const STYLE_ADDRESS = /(?<=\burl\(\s*(?:["']|&quot;)?|@import\s*["'])\/[^"')\s]*/gi
+const STYLE_ADDRESS = new RegExp(`(?<=\\burl\\(\\s*(?:["']|&quot;)?|@import\\s*["'])${ADDRESS}`, 'gi')
 /** Not that of Pixi's `Sprite.from("/fox.png")`. */
 const IMPORTED_ADDRESS = /(?<=(?<![.@\w$])(?:(?:from|import)\s*["']|import\(\s*["'`]))\/[^"'`$]*/g
 
