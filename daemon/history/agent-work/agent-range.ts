@@ -2,6 +2,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { parents } from '../../core/files/slash-path.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
 import type { Winner } from '../checkpoint-store/canvas-merge.ts'
+import { isNeverConflict } from '../checkpoint-store/canvas-undo.ts'
 import type { FileChange, FileSide } from '../checkpoint-store/compare.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import type { OtherFiles } from '../checkpoint-store/variant.ts'
@@ -42,7 +43,7 @@ export async function agentRange(
     if (isOthers && isSame(start, end)) continue // they have taken it back
     if (!isSame(own.before, start)) before!.set(path, own.before)
     if (!isSame(own.after, end)) after!.set(path, own.after)
-    if (isAsked && !isSame(own.before, own.after)) asked.push(path)
+    if (isAsked && !isNeverConflict(path) && !isSame(own.before, own.after)) asked.push(path)
   }
   const variant = (mark: Mark, files: OtherFiles) =>
     files.size > 0 ? store.variant(project, mark.commit, files) : mark.commit
