@@ -4,6 +4,8 @@ import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
+import type { AcceptedTurn } from '#shared/agent/api.ts'
+import type { ConversationSummary, ConversationTurn } from '#shared/agent/turns.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { itemsOf, joinConversation } from '../outside-agents/conversation.ts'
 import { node } from '../support/canvas/canvas-boards.ts'
@@ -23,11 +25,13 @@ const ITEMS = Array.from('abcdef', (item) => `- [ ] ${item}`)
 
 const run = promisify(execFile)
 
-test.skipIf(process.platform === 'win32').each(testSeeds(1, 103))(
+test.skipIf(process.platform === 'win32').each(testSeeds(2, 103))(
   'beside an agent whose turns are undone, all that a person makes stays, or is asked about (seed %i)',
   { timeout: 60_000 + TURNS * 10_000 },
   async (seed) => {
     const random = seeded(seed)
+    /** Whether the person also stops the agent, edits messages and branches the conversation. */
+    const hasSecondThoughts = seed % 2 === 0
     const pick = <T>(items: readonly T[]) => items[Math.floor(random() * items.length)]!
 
     const service = await startTestService()
@@ -35,7 +39,7 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1, 103))(
     const project = await service.call('POST /projects', { body: { name: 'Fox', type: 'web-game' } })
     const person = await SecondPerson.join(service, project)
     const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
-    const conversation = await joinConversation(service, project, id)
+    let conversation = await joinConversation(service, project, id)
     const signals = await temporaryFolder()
 
     const somethingElse = () => person.act(pick(ACTIONS), pick(SHARED), random)
@@ -55,7 +59,7 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1, 103))(
         { name: 'bash', args: { command: sed } },
       ])
     }
-    const work = async (turn: number) => {
+    const work = async (turn: number, edited?: ConversationTurn) => {
       const [begun, goOn] = [join(signals, `begun ${turn}`), join(signals, `go on ${turn}`)]
       const command = `touch "${begun}"; while [ ! -e "${goOn}" ]; do sleep 0.01; done; echo tree > tree-${turn}.txt`
       model.reply(
@@ -88,17 +92,26 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1, 103))(
           return { text: 'Done.' }
         },
       )
-      const ended = conversation.turn(`Turn ${turn}`)
+      const prompt = `Turn ${turn}`
+      const { turnId } = edited
+        ? await person.send<AcceptedTurn>('POST', `/conversations/${conversation.id}/revise-last`, {
+            turnId: edited.id,
+            prompt,
+          })
+        : await conversation.send(prompt)
       await expect.poll(() => existsSync(begun), { timeout: 30_000 }).toBe(true)
       await person.act(pick(['draw', 'order', 'skill']))
-      await writeFile(goOn, '')
-      return await ended
+      if (hasSecondThoughts && random() < 0.5) {
+        model.clearScript()
+        await conversation.stop(turnId)
+      } else await writeFile(goOn, '')
+      await conversation.finished()
     }
 
-    for (let turn = 0; turn < TURNS; turn++) {
-      const { checkpointId } = itemsOf(await work(turn), 'userMessage')[0]!
-      if (random() < 0.5) await somethingElse()
-      const checkpoint = `/conversations/${id}/checkpoints/${checkpointId}`
+    /** Undoes a turn, perhaps to reapply it in the end, and returns what the person was asked about. */
+    const takeBack = async (turn: ConversationTurn, end = 'undo') => {
+      const { checkpointId } = itemsOf(turn, 'userMessage')[0]!
+      const checkpoint = `/conversations/${conversation.id}/checkpoints/${checkpointId}`
       const undo = `${checkpoint}/undo`
       const refused = await person.send<{ conflicts?: string[] }>('POST', undo, {})
       const asked = refused.conflicts ?? []
@@ -107,13 +120,45 @@ test.skipIf(process.platform === 'win32').each(testSeeds(1, 103))(
         const answer = pick([{ conflicts: 'keep' }, { conflicts: 'overwrite', expected: asked }])
         expect(await person.send('POST', undo, answer)).toMatchObject({ status: 200 })
       } else {
-        for (const again of [`${checkpoint}/reapply`, undo]) {
+        for (const again of end === 'undo' ? [`${checkpoint}/reapply`, undo] : [`${checkpoint}/reapply`]) {
           await person.act(pick(['draw', 'order', 'save', 'commit']))
           expect(await person.send('POST', again, {})).toMatchObject({ status: 200, conflicts: [], kept: 0 })
         }
       }
-      expect([`fox-${turn}.txt`, `tree-${turn}.txt`].filter(person.has)).toEqual([])
+      return asked
+    }
+
+    /** Goes on in a copy of the conversation. */
+    const branch = async (turn: ConversationTurn) => {
+      const entryId = itemsOf(turn, 'agentMessage').at(-1)?.branchEntryId
+      if (!entryId) return // it was stopped
+      const path = `/conversations/${conversation.id}/branch`
+      const { id } = await person.send<ConversationSummary>('POST', path, { entryId })
+      conversation = await joinConversation(service, project, id)
+    }
+
+    const shown = async () => (await conversation.view()).turns.toReversed()
+    let asked: string[] = []
+    for (let turn = 0; turn < TURNS; turn++) {
+      const [last] = await shown()
+      const isEdited = hasSecondThoughts && last && random() < 0.5
+      if (isEdited && random() < 0.3) await branch(last)
+      const isUndone = last && itemsOf(last, 'userMessage')[0]!.changes?.undone
+      if (isEdited && !isUndone && random() < 0.3)
+        asked.push(...(await takeBack(last, pick(['undo', 'reapply']))))
+      if (isEdited && random() < 0.5) await somethingElse()
+      await work(turn, isEdited ? last : undefined)
+      if (random() < 0.5) await somethingElse()
+      if (hasSecondThoughts && turn < TURNS - 1 && random() < 0.5) continue
+
+      for (const each of await shown()) {
+        const { changes } = itemsOf(each, 'userMessage')[0]!
+        if (!changes?.undone) asked.push(...(await takeBack(each)))
+      }
+      const left = Array.from({ length: turn + 1 }, (_, each) => [`fox-${each}.txt`, `tree-${each}.txt`])
+      expect(left.flat().filter(person.has)).toEqual([])
       await person.check(asked)
+      asked = []
     }
     await service.stop()
   },
