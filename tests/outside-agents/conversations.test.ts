@@ -386,8 +386,8 @@ test('a message whose checkpoint fails never reaches the agent, and comes back a
   expect(agent.turns).toEqual([])
 })
 
-test('an edit replaces the message that it names, whether or not the agent has had it', async () => {
-  const { service } = await start()
+test('an edit replaces the message that it names, whether or not the agent has had it, and its turn', async () => {
+  const { service, agent, context } = await start()
   const chat = await startConversation(service, LISTED_MODEL)
   await chat.turn('Make a fox')
   const snapshot = vi.spyOn(HistoryUpkeep.prototype, 'snapshot').mockRejectedValue(new Error('Disk full'))
@@ -398,6 +398,12 @@ test('an edit replaces the message that it names, whether or not the agent has h
   expect((await chat.view()).turns.map(({ status }) => status)).toEqual(['completed', 'failed'])
 
   const edit = async (named: string, prompt: string) => {
+    agent.will(async ({ sink }) => {
+      sink.toolCall('1', 'bash', { command: `touch '${prompt}'` })
+      await writeFile(join(context().workspacePath, prompt), '')
+      sink.toolResult('1', textResult(''), false)
+      sink.text('answer', 'Done.')
+    })
     const body = { turnId: named, prompt }
     const route = 'POST /projects/:projectId/conversations/:conversationId/revise-last'
     const edited = await service.call(route, { params: chat.params, body })
@@ -410,6 +416,11 @@ test('an edit replaces the message that it names, whether or not the agent has h
   expect(await messages()).toEqual(['Make a fox', 'Make a hare'])
   await edit(hare, 'Make a hound')
   expect(await messages()).toEqual(['Make a fox', 'Make a hound'])
+
+  const attempts = ['Make a hare', 'Make a hound']
+  expect(attempts.filter(chat.hasFile)).toEqual(attempts)
+  await chat.undo((await chat.view()).turns.at(-1)!)
+  expect(attempts.filter(chat.hasFile)).toEqual([])
 })
 
 test("a message can name the project's own Skills", async () => {
