@@ -59,6 +59,12 @@ function approvalDetails(
     command,
     path: call?.file,
     input: command || call?.file ? undefined : approvalInput(call?.rawInput),
-    always: always && { scope: 'saved', rules: [always.name] }, // the agent saves it in its own settings
+    always: always && { scope: 'saved', rules: coveredBy(always) }, // the agent saves it in its own settings
   })
+}
+
+/** What the option covers, by its name: "Always allow npm test". Most are called "Always allow" alone. */
+function coveredBy({ name }: PermissionOption): string[] {
+  const rule = name.replace(/^(?:always(?: allow)?|allow always)\b/i, '').trim()
+  return rule ? [rule] : []
 }

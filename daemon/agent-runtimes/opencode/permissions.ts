@@ -9,6 +9,14 @@ const PERMISSION_DENIAL =
   'The person denied this request. Do not retry it through another tool or command. Explain the denial and continue only with permitted work.'
 /** Permissions whose resources are paths, relative to the session's folder. */
 const FILE_PERMISSIONS = ['external_directory', 'edit', 'read', 'list']
+/** What a permission lets the agent do with files. "external_directory" is asked for both. */
+const ACCESS: Record<string, 'read' | 'write'> = {
+  edit: 'write',
+  read: 'read',
+  list: 'read',
+  glob: 'read',
+  grep: 'read',
+}
 
 type Fields = Record<string, unknown>
 
@@ -31,8 +39,8 @@ export async function decidePermission(
     return { decision: 'once' }
   if (turn.readOnly) return { decision: 'reject', message: PLANNING_DENIAL }
 
-  const details = approvalDetails(request, workspacePath)
   const callId = optionalText(asRecord(request.source).id)
+  const details = approvalDetails(request, workspacePath, turn.inputOf(callId))
   const decision = await turn.sink
     .requestApproval(details, definedOnly({ callId, signal: turn.over }))
     .catch(() => 'deny' as const)
@@ -41,30 +49,39 @@ export async function decidePermission(
   return { decision: decision === 'allow-always' && details.always ? 'always' : 'once' }
 }
 
-export function approvalDetails(request: Fields, workspace: string): ApprovalRequest {
+/** `input` is what the call was given that the request is about. */
+export function approvalDetails(request: Fields, workspace: string, input: Fields = {}): ApprovalRequest {
   const action = asText(request.action)
   const metadata = asRecord(request.metadata)
   const resources = asList(request.resources).map(asText)
   const rules = asList(request.save).map(asText)
-  const files = FILE_PERMISSIONS.includes(action) ? resources.map((each) => resolve(workspace, each)) : []
-  // The resources of a search are its patterns.
-  const isSearch = action === 'glob' || action === 'grep'
-  const searched = isSearch ? resolve(workspace, optionalText(metadata.path) ?? '') : undefined
-
-  const command = optionalText(metadata.command) ?? (action === 'shell' ? resources.join(' ') : undefined)
-  const path = optionalText(metadata.filepath) ?? optionalText(metadata.filePath) ?? searched ?? files[0]
-  const kind = command ? 'command' : path ? 'file' : 'other'
-  const access = action === 'edit' ? ('write' as const) : ('read' as const)
-  return definedOnly<ApprovalRequest>({
-    kind,
+  // A command's resources are its parts, without what joins them.
+  const run = action === 'shell' ? (optionalText(input.command) ?? resources.join('\n')) : undefined
+  const command = optionalText(metadata.command) ?? run
+  return {
     tool: action || 'tool',
-    command: command || undefined,
-    path: path || undefined,
-    reason:
-      kind === 'other' && resources.length > 0
-        ? `Native ${action} request: ${resources.join(', ')}`
-        : undefined,
-    paths: files.length > 1 ? files.map((file) => ({ path: file, access })) : undefined,
-    always: rules.length > 0 ? { scope: 'saved', rules } : undefined,
-  })
+    ...(command
+      ? { kind: 'command', command }
+      : (fileDetails(action, requestedFiles(action, resources, metadata), workspace) ?? {
+          kind: 'other',
+          ...(resources.length > 0 && { reason: `Native ${action} request: ${resources.join(', ')}` }),
+        })),
+    ...(rules.length > 0 && { always: { scope: 'saved', rules } }),
+  }
+}
+
+function requestedFiles(action: string, resources: string[], metadata: Fields): string[] {
+  const named = optionalText(metadata.filepath) ?? optionalText(metadata.filePath)
+  // The resources of a search are its patterns.
+  if (action === 'glob' || action === 'grep') return [named ?? optionalText(metadata.path) ?? '']
+  const files = FILE_PERMISSIONS.includes(action) ? resources : []
+  return named && files.length < 2 ? [named] : files
+}
+
+function fileDetails(action: string, files: string[], workspace: string) {
+  const [first, ...others] = files.map((each) => resolve(workspace, each))
+  if (first === undefined) return undefined
+  const access = ACCESS[action]
+  if (access) return { kind: 'file' as const, paths: [first, ...others].map((path) => ({ path, access })) }
+  return { kind: 'file' as const, path: [first, ...others].join('\n') }
 }

@@ -51,6 +51,11 @@ export class OpenCodeTurn {
     this.#ending.abort()
   }
 
+  /** What a call was given, as far as it is known by now. */
+  inputOf(callId: string | undefined): Fields | undefined {
+    return callId === undefined ? undefined : this.#calls.get(callId)?.input
+  }
+
   recordBridged(call: BridgeCall, outcome: BridgeOutcome) {
     this.#bridged.push({ call, outcome })
   }

@@ -330,7 +330,7 @@ test('the mode, the seal or the person decides the rest', async () => {
       tool: 'Test',
       title: 'Test',
       command: 'npm test',
-      always: { scope: 'saved', rules: ['Always'] },
+      always: { scope: 'saved', rules: [] }, // the option is called "Always" alone
     },
     { callId: 'call' },
   ])

@@ -284,8 +284,19 @@ test('events are read wherever the stream is cut, and one without end is refused
 })
 
 test.each([
-  { action: 'shell', resources: ['npm', 'test'], shown: { kind: 'command', command: 'npm test' } },
-  { action: 'grep', resources: ['fox'], shown: { kind: 'file', path: '/game' } },
+  { action: 'shell', resources: ['cd a', 'rm b'], shown: { kind: 'command', command: 'cd a\nrm b' } },
+  {
+    action: 'shell',
+    resources: ['cd a', 'rm b'],
+    input: { command: 'cd a; rm b' },
+    shown: { kind: 'command', command: 'cd a; rm b' },
+  },
+  {
+    action: 'grep',
+    resources: ['fox'],
+    shown: { kind: 'file', paths: [{ path: '/game', access: 'read' }] },
+  },
+  { action: 'external_directory', resources: ['/b'], shown: { kind: 'file', path: '/b' } },
   {
     action: 'webfetch',
     resources: ['a', 'b'],
@@ -296,10 +307,9 @@ test.each([
     resources: ['a.js', '/b.js'],
     shown: {
       kind: 'file',
-      path: '/game/a.js',
       paths: ['/game/a.js', '/b.js'].map((path) => ({ path, access: 'write' })),
     },
   },
-])('the approval of $action', ({ shown, ...request }) => {
-  expect(approvalDetails(request, '/game')).toEqual({ tool: request.action, ...shown })
+])('the approval of $action', ({ shown, input, ...request }) => {
+  expect(approvalDetails(request, '/game', input)).toEqual({ tool: request.action, ...shown })
 })
