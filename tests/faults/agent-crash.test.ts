@@ -2,7 +2,7 @@ import { fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { UploadedAttachment } from '#shared/agent/api.ts'
@@ -117,7 +117,7 @@ test('a picture that waited behind a turn is there after a kill, and can be sent
   expect(await seen.promise).toContain('image_url')
 })
 
-test('a turn cut off by a kill ends with the next start, and its undo leaves what the person made', async () => {
+test('a turn cut off by a kill ends with the next start that finds its files, and its undo leaves what the person made', async () => {
   const model = await startScriptedModelServer({
     steps: [
       async () => {
@@ -140,7 +140,15 @@ test('a turn cut off by a kill ends with the next start, and its undo leaves wha
     .toBe(true)
   await before.kill()
 
-  const after = await startTestService({ dataDirectory: before.dataDirectory })
+  const { dataDirectory } = before
+  const { workspacePath } = project
+  await rename(workspacePath, `${workspacePath} away`)
+  const meanwhile = await startTestService({ dataDirectory })
+  expect(await meanwhile.ask('/projects')).toMatchObject([{ id: project.id }])
+  await meanwhile.stop()
+  await rename(`${workspacePath} away`, workspacePath)
+
+  const after = await startTestService({ dataDirectory })
   const message = async () => itemsOf((await after.ask<ConversationView>(path)).turns[0]!, 'userMessage')[0]!
   await expect.poll(async () => (await message()).changes?.files).toBe(2)
   await writeFile(join(project.workspacePath, 'later.txt'), 'mine')
@@ -148,16 +156,4 @@ test('a turn cut off by a kill ends with the next start, and its undo leaves wha
   expect(await after.ask(`${path}/checkpoints/${checkpointId}/undo`, {})).toMatchObject({
     changed: ['floor.txt', 'walls.txt'],
   })
-})
-
-test('the service starts while the project of a turn that was cut off is away', async () => {
-  const before = await startTestService()
-  const project = await before.ask<ProjectRecord>('/projects', { name: 'Leap' })
-  await before.stop()
-  await rm(project.workspacePath, { recursive: true })
-  const turns = [{ projectId: project.id, conversationId: randomUUID(), begun: 'a' }]
-  await writeFile(join(before.dataDirectory, 'running-turns.json'), JSON.stringify({ turns }))
-
-  const after = await startTestService({ dataDirectory: before.dataDirectory })
-  expect(await after.ask('/projects')).toMatchObject([{ id: project.id }])
 })
