@@ -58,9 +58,9 @@ test('a refused save merges with the file, and what was typed meanwhile is saved
 })
 
 test.each([
-  { choice: 'local', kept: 'mine, later' },
-  { choice: 'remote', kept: 'theirs' },
-] as const)('a conflict blocks saving until the person chooses $choice', async ({ choice, kept }) => {
+  { choice: 'local', kept: 'mine, later', undone: 'one' },
+  { choice: 'remote', kept: 'theirs', undone: 'mine, later' },
+] as const)('a conflict blocks saving until the person chooses $choice', async ({ choice, kept, undone }) => {
   const { store, file } = await openDocument('one')
   store.type('mine')
   file.markdown = 'theirs'
@@ -70,6 +70,8 @@ test.each([
   store.resolve(choice)
   await store.flush()
   expect([file.markdown, store.shown()]).toEqual([kept, kept])
+  store.moveInHistory('doc', 'undo')
+  expect(store.shown()).toBe(undone)
 })
 
 test('a draft outlives its window, and a window with nothing unsaved leaves it alone', async () => {
@@ -161,6 +163,7 @@ test.each([
 
 test('a rewrite that nobody sees arrive waits for review, and what it replaces can be undone after a reload', async () => {
   const { store, file, api, openWindow } = await openDocument('mine')
+  const other = await openWindow()
   const answer = { status: 'complete', markdown: 'first', model: MODEL, revision: 'mine' } as const
   const closeWindow = store.show()
   api.generateCanvasDocument.mockImplementation(async () => {
@@ -175,6 +178,7 @@ test('a rewrite that nobody sees arrive waits for review, and what it replaces c
   store.changeGeneration('doc', { proposal: 'second' })
   await store.applyGeneration('doc')
   expect(file.markdown).toBe('second')
+  other.changeGeneration('doc', { instruction: 'Another' })
   const reloaded = await openWindow()
   reloaded.moveInHistory('doc', 'undo')
   expect(reloaded.shown()).toBe('mine')

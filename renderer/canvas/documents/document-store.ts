@@ -171,7 +171,9 @@ export class CanvasDocumentStore {
     const { local, remote } = conflict
     const chosen = choice === 'local' ? local : remote.document
     this.#bases.set(local.id, remote)
-    this.#historyOf(local.id).record(local.markdown, chosen.markdown)
+    const history = this.#historyOf(local.id)
+    history.commit()
+    history.record(local.markdown, chosen.markdown)
     this.state.setState({ conflict: undefined, error: undefined })
     this.#patch(local.id, { ...chosen, revision: remote.revision })
   }

@@ -95,6 +95,22 @@ test('an import names missing columns, fills short rows and writes back', () => 
   expect(serializeDelimitedTable(imported, ',')).toBe('Name,Column 2\r\n"a,""b""",2\r\nc,')
 })
 
+test.each([
+  [',', '.', '"Name; alias",HP\r\n"a,b;c",1.125'],
+  [';', ',', '"Name; alias";HP\r\n"a,b;c";1,125'],
+] as const)('a table exported with "%s" is the same when it is imported', (delimiter, sign, csv) => {
+  const table: CanvasTable = {
+    ...prices,
+    columns: [
+      { id: 'name', title: 'Name; alias', type: 'text' },
+      { id: 'hp', title: 'HP', type: 'number' },
+    ],
+    rows: [{ id: 'r', cells: { name: 'a,b;c', hp: 1.125 } }],
+  }
+  expect(serializeDelimitedTable(table, delimiter, sign)).toBe(csv)
+  expect(importCanvasCsv(table, csv)).toEqual(table)
+})
+
 test('copied cells keep their quotes, and those with a line break lose the spreadsheet’s', () => {
   const cells = [['"Halt!" he said.', '"Halt!"', '"', 'Two\n"lines"'], ['b']]
   expect(parseCopiedCells('"Halt!" he said.\t"Halt!"\t"\t"Two\n""lines"""\r\nb\r\n')).toEqual(cells)
@@ -178,10 +194,14 @@ test.each([
   { csv: 'Price, net;HP\n1,5;2,5', usual: ['.'], hp: 2.5 },
   { csv: 'HP,Speed\n1.250,"2,5"', usual: ['.'], hp: 1250 },
   { csv: 'HP,Speed\n1.250,2.5', usual: [','], hp: 1.25 },
+  { csv: 'HP,Speed,Level\n1.125,"2,5",12.5', usual: ['.'], hp: 1.125 },
+  { csv: 'HP,Text\n1.125,"2,5"\n3,12.5', usual: ['.'], hp: 1.125 },
   { csv: 'HP,A\n1.250,2.5', usual: ['.'], hp: 1.25 },
   { csv: 'HP,A\n0.125,', usual: [','], hp: 0.125 },
 ] as const)('$csv is $hp where $usual is usual', ({ csv, usual, hp }) => {
-  expect(importCanvasCsv(monsters, csv, undefined, { usual }).rows[0]!.cells.hp).toBe(hp)
+  const level = { id: 'level', title: 'Level', type: 'number' } as const
+  const table = { ...monsters, columns: [...monsters.columns, level] }
+  expect(importCanvasCsv(table, csv, undefined, { usual }).rows[0]!.cells.hp).toBe(hp)
 })
 
 test('what nothing decides is asked with its first cell, and a column has one decimal sign', () => {
