@@ -42,7 +42,6 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     projectWindow.host.toast({
       ...toast,
       description: t(opensFromFolder ? 'workspace.opensFromFolder' : 'workspace.opensFromServer'),
-      action: { label: t('common.close'), onClick: () => {} },
       stays: true,
     })
   } catch (error) {

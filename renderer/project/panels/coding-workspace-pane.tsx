@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { t } from '../../i18n/translate.ts'
+import { useCommandMenuItems } from '../../shell/command-menu/command-providers.ts'
+import '../../shell/command-menu/texts.ts'
 import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 import { canEnableWebPreview } from '../../widgets/panel-layout/panels.ts'
 import { GameRecordingButton } from '../../widgets/recording/game-recording-controls.tsx'
@@ -40,6 +43,20 @@ export function CodingWorkspacePane(props: CodingWorkspacePaneProps) {
   const offered = useWindowState(({ contributions }) => contributions.preview)
   const game = useGame({ project, visible: visible.has('game'), offered })
   const hasPreview = supportsWebPreview(project)
+  useCommandMenuItems(() => {
+    if (!game.recordItem) return []
+    const { label, icon, onSelect } = game.recordItem
+    return [
+      {
+        id: 'record-game',
+        group: t('commandMenu.actions'),
+        label,
+        icon,
+        keywords: 'film video',
+        run: onSelect,
+      },
+    ]
+  })
 
   const changedFiles = useChangedFiles()
   const { raise: raiseChangedFiles } = changedFiles

@@ -1,5 +1,6 @@
 import { createContext, use, useCallback, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { t } from '../../i18n/translate.ts'
 import { placeToasts } from './toast-place.ts'
 
 interface ToastMessage {
@@ -7,7 +8,7 @@ interface ToastMessage {
   description?: string
   tone?: 'default' | 'success' | 'warning' | 'danger'
   action?: { label: string; onClick: () => void }
-  /** Stays until its action is chosen. */
+  /** Stays until it is closed. */
   stays?: boolean
 }
 type ShowToast = (message: ToastMessage) => void
@@ -47,22 +48,30 @@ export function ToastProvider({ children }: { children: ReactNode }) {
       {children}
       {createPortal(
         <ol ref={list} className="ui-toasts" aria-live="polite" data-above-modals data-native-preview-overlay>
-          {toasts.map(({ id, title, description, tone = 'default', action }) => (
+          {toasts.map(({ id, title, description, tone = 'default', action, stays }) => (
             <li key={id}>
               <div className={`ui-toast ui-toast-${tone}`} role="status">
                 <strong>{title}</strong>
                 {description && <span>{description}</span>}
-                {action && (
-                  <button
-                    type="button"
-                    className="ui-toast-action"
-                    onClick={() => {
-                      close(id)
-                      action.onClick()
-                    }}
-                  >
-                    {action.label}
-                  </button>
+                {(action || stays) && (
+                  <div className="ui-toast-actions">
+                    {action && (
+                      <button
+                        type="button"
+                        onClick={() => {
+                          close(id)
+                          action.onClick()
+                        }}
+                      >
+                        {action.label}
+                      </button>
+                    )}
+                    {stays && (
+                      <button type="button" onClick={() => close(id)}>
+                        {t('common.close')}
+                      </button>
+                    )}
+                  </div>
                 )}
               </div>
             </li>

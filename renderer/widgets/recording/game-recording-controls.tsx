@@ -1,16 +1,21 @@
 import { useEffect, useState } from 'react'
+import { errorText } from '../../client/api-error.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import { CircleIcon, SpinnerIcon, StopIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
+import '../../ui/markdown/texts.ts'
 import type { MenuItem } from '../../ui/overlays/menu.tsx'
 import { useToast } from '../../ui/overlays/toast.tsx'
 import './texts.ts'
 import type { GameRecording } from './use-game-recording.ts'
 
 /** `undefined` while there is no game to record. */
-export function gameRecordingMenuItem(recording: GameRecording, enabled: boolean): MenuItem | undefined {
-  const { available, starting, state, start } = recording
+export function gameRecordingMenuItem(
+  { available, starting, state }: GameRecording,
+  enabled: boolean,
+  onSelect: () => void,
+) {
   const isFree = state.status === 'idle' || state.status === 'unsaved'
   if (!available || !enabled || starting || !isFree) return undefined
   const shortcut = /mac/i.test(navigator.platform) ? '⌘⇧R' : 'Ctrl+Shift+R'
@@ -18,8 +23,8 @@ export function gameRecordingMenuItem(recording: GameRecording, enabled: boolean
     label: t('gameRecording.start'),
     description: t('gameRecording.shortcutHint', { shortcut }),
     icon: <CircleIcon size="sm" />,
-    onSelect: () => void start(),
-  }
+    onSelect,
+  } satisfies MenuItem
 }
 
 /** Shows a recording while there is one; a press ends it. */
@@ -68,14 +73,22 @@ export function GameRecordingButton({ recording }: { recording: GameRecording })
 /** Shows a toast for the outcome of each recording, whatever its project. */
 export function GameRecordingToasts() {
   const toast = useToast()
-  useEffect(
-    () =>
-      desktopBridge()?.webGamePlayer?.recording?.onState(({ saved, error }) => {
-        if (saved) toast({ title: t('gameRecording.saved'), description: saved.name })
-        if (error) toast({ title: t('gameRecording.failed'), description: error, tone: 'danger' })
-      }),
-    [toast],
-  )
+  useEffect(() => {
+    const bridge = desktopBridge()
+    const fail = (error: unknown) =>
+      toast({ title: t('gameRecording.failed'), description: errorText(error), tone: 'danger' })
+    return bridge?.webGamePlayer?.recording?.onState(({ projectId, saved, error }) => {
+      if (error) fail(error)
+      if (!saved) return
+      const show = () => void bridge.openProjectFile?.(projectId, saved.path, 'reveal').catch(fail)
+      toast({
+        title: t('gameRecording.saved'),
+        description: saved.path,
+        action: { label: t('workspace.showInFolder'), onClick: show },
+        stays: true, // the person is playing, in another window
+      })
+    })
+  }, [toast])
   return null
 }
 

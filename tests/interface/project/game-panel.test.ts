@@ -290,3 +290,46 @@ test('the shell’s view of the game gives way to what opens over it', async () 
   await page.getByRole('tooltip').waitFor()
   expect(await last()).toBe(true) // the tooltip lies above the button instead
 })
+
+test('the command menu opens the game’s window to record it, and then leads to the film', async () => {
+  const { page, project, prompt } = await openProjectWindow(app, { files: { 'index.html': GAME } })
+  await page.addInitScript(() => {
+    const listeners = new Set<(state: object) => void>()
+    const shown: unknown[] = []
+    let open = false
+    Object.assign(globalThis, {
+      shown,
+      brivaltoDesktop: {
+        runtime: { daemonUrl: `${location.origin}/api`, token: '' },
+        openProjectFile: async (...file: string[]) => shown.push(file),
+        webGamePlayer: {
+          state: async (projectId: string) => ({ projectId, open }),
+          onState: () => () => {},
+          refresh: async () => {},
+          open: async () => (open = true),
+          recording: {
+            state: async (projectId: string) => ({ projectId, status: 'idle' }),
+            onState: (listener: (state: object) => void) => {
+              listeners.add(listener)
+              return () => listeners.delete(listener)
+            },
+            start: async (projectId: string) => {
+              const saved = open && { path: 'assets/Fox.mp4', name: 'Fox.mp4', duration: 3, bytes: 9 }
+              for (const listener of listeners) listener({ projectId, status: 'idle', saved })
+            },
+          },
+        },
+      },
+    })
+  })
+  await page.reload()
+  await page.getByRole('button', { name: 'Start the game' }).click()
+  await page.frameLocator('.preview-frame').getByText('Level 1').waitFor()
+  await prompt.click() // the game has the focus
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('record')
+  await page.getByRole('option', { name: 'Record the game' }).click()
+  await page.getByText('assets/Fox.mp4').waitFor()
+  await page.getByRole('button', { name: 'Show in folder' }).click()
+  expect(await page.evaluate('shown')).toEqual([[project.id, 'assets/Fox.mp4', 'reveal']])
+})

@@ -7,8 +7,6 @@ import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import type { MenuItem } from '../../../ui/overlays/menu.tsx'
 import { usePluginCommands } from '../../../widgets/plugins/plugin-commands.ts'
-import { gameRecordingMenuItem } from '../../../widgets/recording/game-recording-controls.tsx'
-import { nativePlayer } from '../play/native-player.ts'
 import '../texts.ts'
 import '../tuning/texts.ts'
 import './preview-controls.css'
@@ -33,10 +31,7 @@ export function PreviewControls({ game }: { game: Game }) {
     checked: drawer === 'tuning',
     onSelect: () => setDrawer(drawer === 'tuning' ? undefined : 'tuning'),
   }
-  // The shell can film only a page of its own: the Play window, or its view in this panel.
-  const canRecord = game.player.open || (status === 'ready' && nativePlayer() !== undefined)
-  const recordItem = gameRecordingMenuItem(game.recording, canRecord)
-  const gameItems = [tuningItem, recordItem].filter((item) => item !== false && item !== undefined)
+  const gameItems = [tuningItem, game.recordItem].filter((item) => item !== false && item !== undefined)
   const menu: MenuItem[] = [
     ...gameItems,
     ...(gameItems.length > 0 ? ['separator' as const] : []),

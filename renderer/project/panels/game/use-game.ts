@@ -1,10 +1,12 @@
 import { useState } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
+import { gameRecordingMenuItem } from '../../../widgets/recording/game-recording-controls.tsx'
 import { useGameRecording } from '../../../widgets/recording/use-game-recording.ts'
 import { askAgent } from '../../commands/next-message.ts'
 import { openWorkspaceFile, restartGame, stopGame } from '../../commands/project-actions.ts'
 import { useProjectWindow, useWindowState } from '../../window/use-project-window.ts'
+import { nativePlayer } from '../play/native-player.ts'
 import { usePlayInWindow } from '../play/use-play-in-window.ts'
 import { playWindowSize } from './preview-devices.ts'
 import { usePreviewView, type PreviewContributions } from './use-preview-view.ts'
@@ -38,6 +40,13 @@ export function useGame({ project, visible, offered }: GameOptions) {
     await player.close().catch(() => undefined) // the game stops all the same
     await stopGame(projectWindow)
   }
+  const play = () => player.play({ path: view.currentPath, viewport: playWindowSize(view.viewport) })
+  const record = async () => {
+    // The shell can film only a page of its own: the Play window, or its view in the game panel.
+    if (!nativePlayer() && !state.open) await play()
+    if (nativePlayer() || player.getSnapshot().open) await recording.start()
+  }
+  const canRecord = state.open || project.preview.status === 'ready'
   return {
     project,
     visible,
@@ -45,11 +54,12 @@ export function useGame({ project, visible, offered }: GameOptions) {
     view,
     player: state,
     recording,
+    recordItem: gameRecordingMenuItem(recording, canRecord, () => void record()),
     /** What lies over the side of the game. */
     drawer,
     setDrawer,
     /** In a window of its own, which comes to the front if it is open. */
-    play: () => void player.play({ path: view.currentPath, viewport: playWindowSize(view.viewport) }),
+    play: () => void play(),
     /** Wherever the game is: here or in its window. */
     reload: () => (state.open ? void player.reload() : view.reload()),
     restart: () => void restartGame(projectWindow),
