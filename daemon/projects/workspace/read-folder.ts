@@ -8,7 +8,7 @@ import {
   shownDataFolders,
 } from '#shared/projects/shown-folders.ts'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
-import { isMissing } from '../../core/files/if-missing.ts'
+import { isDenied, isMissing } from '../../core/files/if-missing.ts'
 
 export interface ShownFolder {
   path: string
@@ -16,11 +16,20 @@ export interface ShownFolder {
   folders: string[]
 }
 
-/** Synchronous: for a thread, or for a folder that is known to be small. */
+/** Synchronous: for a thread, or for a folder that is known to be small. A folder that can't be read is shown as empty. */
 export function readFolder(root: string, path: string): ShownFolder {
+  try {
+    return readEntries(root, path)
+  } catch (error) {
+    if (path !== '' && (isMissing(error) || isDenied(error))) return { path, files: [], folders: [] }
+    throw error
+  }
+}
+
+function readEntries(root: string, path: string): ShownFolder {
   const shown: ShownFolder = { path, files: [], folders: [] }
   const isWay = isOnTheWay(path)
-  for (const entry of entriesOf(root, path)) {
+  for (const entry of readdirSync(join(root, path), { withFileTypes: true })) {
     const entryPath = path ? `${path}/${entry.name}` : entry.name
     if (entry.isFile() && !isWay) {
       const file = describeFile(root, entryPath, entry.name)
@@ -28,15 +37,6 @@ export function readFolder(root: string, path: string): ShownFolder {
     } else if (entry.isDirectory() && isFolderShown(root, entryPath, isWay)) shown.folders.push(entryPath)
   }
   return shown
-}
-
-function entriesOf(root: string, path: string) {
-  try {
-    return readdirSync(join(root, path), { withFileTypes: true })
-  } catch (error) {
-    if (path !== '' && isMissing(error)) return []
-    throw error
-  }
 }
 
 function describeFile(root: string, path: string, name: string): WorkspaceFile | undefined {

@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { countLineChanges } from '#shared/core/line-diff.ts'
 import type { WorkspaceGitChange } from '#shared/projects/workspace-git.ts'
-import { isMissing } from '../../../core/files/if-missing.ts'
+import { isDenied, isMissing } from '../../../core/files/if-missing.ts'
 import { entryStatus } from '../../../core/files/real-folder.ts'
 import { mapConcurrent } from '../../../core/map-concurrent.ts'
 import { readWorkspaceFile } from '../read-file.ts'
@@ -101,7 +101,7 @@ async function countLines(root: string, path: string) {
     const { content, truncated } = await readWorkspaceFile(root, path)
     return content === undefined || truncated ? undefined : countLineChanges('', content)
   } catch (error) {
-    if (error instanceof WorkspaceError || isMissing(error)) return undefined
+    if (error instanceof WorkspaceError || isMissing(error) || isDenied(error)) return undefined
     throw error
   }
 }
