@@ -92,18 +92,16 @@ async function changedByAgent(
     const [ours, theirs] = sides
     return ours && (await store.merge(project, path, { base, ours, theirs }, winner))
   }
-  const others = await merge(after, [from, before], 'ours')
+  const undone = (winner: Winner) => merge(after, [from, before], winner)
+  const others = await undone('both')
   if (!others) return { ...next, before: from ?? before, isAsked: true }
   if (!others.isConflict) return { ...next, before: others.file }
 
-  // What both had changed stays open, unless the agent has now changed that too.
-  const start = (await merge(after, [from, before], 'theirs'))?.file
-  const open = await merge(from, [after, to], 'theirs')
-  const again = [
-    open,
-    await merge(others.file, [start, to], 'ours'),
-    await merge(others.file, [to, start], 'ours'),
-  ]
+  // What both had changed stays open, with the agent's version in `after`, unless the agent has now changed that too.
+  const versions = await Promise.all([undone('ours'), undone('theirs'), undone('base')])
+  const [theirs, start, agents] = versions.map((version) => version?.file)
+  const open = await merge(theirs, [agents, to], 'ours')
+  const again = [open, await merge(theirs, [start, to], 'ours'), await merge(theirs, [to, start], 'ours')]
   if (open && again.every((merged) => merged?.isConflict === false))
     return { ...next, before: start, after: open.file }
   return { ...next, before: others.file, isAsked: true }

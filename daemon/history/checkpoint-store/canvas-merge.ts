@@ -21,8 +21,8 @@ export interface Versions<Version> {
   theirs: Version | undefined
 }
 
-/** Whose version stays of what both changed. */
-export type Winner = 'ours' | 'theirs'
+/** Whose version stays of what both changed. "both": of lines, theirs with what is new in ours. */
+export type Winner = 'ours' | 'theirs' | 'base' | 'both'
 
 export interface Merged<Version> {
   /** Absent when nothing is left of the file. */
@@ -80,7 +80,8 @@ function mergeBoards(texts: Versions<string>, winner: Winner): Merged<string> | 
   const nodes = new Set<string>()
   const board = mergeCanvasDocument(base, ours, theirs, (our, their) => {
     nodes.add(our.id)
-    return winner === 'ours' ? our : their
+    if (winner === 'base') return base.nodes.find(({ id }) => id === our.id)
+    return winner === 'theirs' ? their : our
   })
   if (!board) return undefined
   const isGone = texts.theirs === undefined && board.nodes.length === 0
@@ -98,12 +99,13 @@ function readBoard(text: string, beside?: CanvasBoard): CanvasBoard | undefined 
 function mergeDocuments({ base, ours, theirs }: Versions<string>, winner: Winner) {
   if (base === undefined || theirs === undefined) return undefined
   let isConflict = false
-  const file = mergeCanvasLines(base, ours, theirs, (old, our, their) => {
-    const joined = joinNeighbouringLines(old, our, their)
-    if (joined) return joined
+  const settle = (old: string[], our: string[], their: string[]) => {
     isConflict = true
-    return winner === 'ours' ? our : their
-  })
+    if (winner === 'both') return [...their, ...our.filter((line) => !old.includes(line))]
+    return { base: old, ours: our, theirs: their }[winner]
+  }
+  const join = (...versions: [string[], string[], string[]]) => joinNeighbouringLines(...versions, settle)
+  const file = mergeCanvasLines(base, ours, theirs, join)
   return file === undefined ? undefined : { file, isConflict, nodes: [] }
 }
 

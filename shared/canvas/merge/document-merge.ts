@@ -35,54 +35,64 @@ export function mergeCanvasLines(
   return unlessConflict(() => mergeLines(base, ours, theirs, settle))
 }
 
-/**
- * Joins two changes of the same lines where each changed lines of its own or inserted some, even side by side;
- * `undefined` where that can't be told apart.
- */
+/** Joins two changes of the same lines. Each may have changed or inserted some right beside those of the other. */
 export function joinNeighbouringLines(
   base: string[],
   ours: string[],
   theirs: string[],
-): string[] | undefined {
-  const [our, their] = [ours, theirs].map((side) => changesOf(base, side))
-  return unlessConflict(() => {
-    const joined: string[] = []
-    for (const [at, line] of [...base, undefined].entries()) {
-      const [mine, other] = [our!.inserted[at]!, their!.inserted[at]!]
-      if ((our!.isInside[at] && other.length > 0) || (their!.isInside[at] && mine.length > 0))
-        throw new MergeConflict()
-      joined.push(...other, ...(sameJson(mine, other) ? [] : mine))
-      if (line !== undefined) joined.push(...mergeValue([line], our!.lines[at]!, their!.lines[at]!))
-    }
-    return joined
+  settle: SettleLines,
+): string[] {
+  const [our, their] = [changesOf(base, ours), changesOf(base, theirs)]
+  if (isTorn(our, their) || isTorn(their, our)) return settle(base, ours, theirs)
+  return [...base, undefined].flatMap((line, at) => {
+    const [mine, other] = [our.inserted[at]!, their.inserted[at]!]
+    const inserted = sameJson(mine, other) ? mine : [...other, ...mine]
+    if (line === undefined) return inserted
+    return [...inserted, ...mergeValue([line], our.lines[at]!, their.lines[at]!, settle)]
   })
 }
 
-/** What became of each line, and what was inserted before it. */
-function changesOf(base: string[], side: string[]) {
+interface LineChanges {
+  /** What became of each line. */
+  lines: string[][]
+  /** What was inserted before each line, and at the end. */
+  inserted: string[][]
+  isKept: boolean[]
+  /** Whether a line was changed together with others, into more or fewer. */
+  isShared: boolean[]
+}
+
+function changesOf(base: string[], side: string[]): LineChanges {
   const matches = matchLines(base, side)
   const lines = base.map((line) => [line])
-  const inserted = Array.from({ length: base.length + 1 }, (): string[] => [])
-  /** Whether a line was changed together with the one before it. */
-  const isInside = inserted.map(() => false)
+  const inserted: string[][] = Array.from({ length: base.length + 1 }, () => [])
+  const isShared = base.map(() => false)
   let [start, sideStart] = [0, 0]
   for (let line = 0; line <= base.length; line++) {
     const match = matches[line] ?? side.length
     if (match === UNMATCHED) continue
     const next = side.slice(sideStart, match)
-    const count = line - start
-    if (count === 0) inserted[line] = next
-    // As many lines as before: each was changed by itself.
-    else if (next.length === count) for (let at = 0; at < count; at++) lines[start + at] = [next[at]!]
+    if (start === line) inserted[line] = next
     else {
-      for (let at = start; at < line; at++) lines[at] = []
-      lines[start] = next
-      if (next.length > 0) isInside.fill(true, start + 1, line)
+      const isEach = next.length === 0 || next.length === line - start
+      for (let at = start; at < line; at++) lines[at] = isEach ? next.slice(at - start, at - start + 1) : []
+      if (!isEach) {
+        lines[start] = next
+        isShared.fill(true, start, line)
+      }
     }
     start = line + 1
     sideStart = match + 1
   }
-  return { lines, inserted, isInside }
+  const isKept = base.map((_, line) => matches[line] !== UNMATCHED)
+  return { lines, inserted, isKept, isShared }
+}
+
+/** Whether the other side has changed something amid lines that were changed together. */
+function isTorn({ isShared }: LineChanges, other: LineChanges): boolean {
+  return isShared.some(
+    (shared, at) => shared && (!other.isKept[at] || (isShared[at - 1] && other.inserted[at]!.length > 0)),
+  )
 }
 
 /**
