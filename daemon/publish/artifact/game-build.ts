@@ -225,7 +225,7 @@ export function isPlayedAsItIs(
   const scripts = isRecord(manifest?.scripts) ? manifest.scripts : {}
   if (scripts.build) return false
   if (previewMode === 'static') return true
-  if (previewMode === 'command') return !isDevTool(previewCommand)
+  if (previewMode === 'command' && manifest) return !isDevTool(previewCommand)
   const start = scripts[startupScript]
   return typeof start !== 'string' || !start || FILE_SERVER.test(start) || isNonServerDevCommand(start)
 }

@@ -60,10 +60,9 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
   const page = pages.find(({ path }) => path === 'index.html')?.text.replace(/<!--.*?-->/gs, '') ?? ''
 
   const paths = new Set(files)
-  const missing = missingFiles(page, paths)
-  const base = sharedBase(missing, paths)
+  const { base, missing } = placeOfPage(page, paths)
   const names = new Set(['', ...files.map((path) => path.replace(/\/.*/s, ''))])
-  const place: GamePlace = { files: paths, names, base: base ?? '/' }
+  const place: GamePlace = { files: paths, names, base }
   const tuning = isExport && !MODULE.test(page) ? tuningOf(folder, paths) : undefined
   const scriptFrom = (path: string) =>
     pageScript({ folder: topFrom(path), base: place.base, names: [...names], tuning })
@@ -92,23 +91,22 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
   })
   return {
     changed,
-    ...(isBuilt && !base && missing[0] && { rootAddress: { file: 'index.html', path: missing[0] } }),
+    ...(isBuilt && missing && { rootAddress: { file: 'index.html', path: missing } }),
     opensFromFolder: opensFromFolder([...pages, ...styles, ...code].map(({ text }) => text)),
   }
 }
 
-function missingFiles(page: string, files: Set<string>) {
+/** The folder of a server for which the page was built, and what it loads and the build doesn't have there either. */
+function placeOfPage(page: string, files: Set<string>) {
   const loaded = Array.from(page.matchAll(LOADED_FILE), ([, address]) => fileName(address!))
-  return loaded.filter((address) => !files.has(address.slice(1)))
-}
-
-/** The folder of a server for which the page was built, if all that is missing from the root lies below the same one. */
-function sharedBase([first, ...others]: string[], files: Set<string>) {
-  if (!first) return undefined
-  const folders = [...first.matchAll(/\//g)].map(({ index }) => first.slice(0, index + 1))
-  return folders.find((folder) =>
-    [first, ...others].every((path) => path.startsWith(folder) && files.has(path.slice(folder.length))),
+  const elsewhere = loaded.filter((address) => !files.has(address.slice(1)))
+  const isIn = (folder: string, address: string) =>
+    address.startsWith(folder) && files.has(address.slice(folder.length))
+  const folders = elsewhere.flatMap((address) =>
+    [...address.matchAll(/\//g)].map(({ index }) => address.slice(0, index + 1)),
   )
+  const base = folders.find((folder) => elsewhere.some((address) => isIn(folder, address))) ?? '/'
+  return { base, missing: elsewhere.find((address) => !isIn(base, address)) }
 }
 
 function tuningOf(folder: string, files: Set<string>) {
