@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CanvasChain, CanvasNodeVersion } from '#shared/canvas/api.ts'
+import type { CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import type { CanvasGenerationJob, MediaJob, StartedJob } from '#shared/media/media-job.ts'
@@ -65,21 +66,21 @@ export class CanvasGeneration implements GenerationCanvas {
   }
 
   async #boardJobs(projectId: string, boardId: string) {
-    const nodes = await this.nodes(projectId, boardId)
+    const { board } = await this.#needs.store.board(projectId, boardId)
     const jobs = await this.#runs.withHistory(projectId, (history) => {
       const recent = recentJobs(history).filter(({ context }) => context?.boardId === boardId)
-      const older = history.made(projectId, boardId, nodes).filter((job) => !recent.includes(job))
+      const older = history.made(projectId, board).filter((job) => !recent.includes(job))
       // A board can have 2,000 of them, and is asked for them after each run.
       const short = older.map(({ run: _run, title: _title, ...job }) => job)
       return [...recent, ...short].map((job) => this.#listed(job))
     })
-    this.boardSaved(projectId, boardId, nodes) // it may have come back with an undone turn
+    this.followNodes(projectId, board)
     return jobs
   }
 
   /** Nodes that came back to a board, or were moved to it, take their runs along. */
-  boardSaved(projectId: string, boardId: string, nodes: readonly { id: string }[]) {
-    this.#runs.boardSaved(projectId, boardId, nodes)
+  followNodes(projectId: string, board: CanvasBoard) {
+    this.#runs.followNodes(projectId, board)
   }
 
   async finishedJob(projectId: string, jobId: string, signal?: AbortSignal) {

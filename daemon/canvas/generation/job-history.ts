@@ -1,5 +1,5 @@
 import { canvasNodeSourceIds } from '#shared/canvas/canvas-chains.ts'
-import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import type { AssetCanvasNode, CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { KnownErrorCode } from '#shared/core/known-errors.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import type { CanvasGenerationJob, MediaJob } from '#shared/media/media-job.ts'
@@ -60,7 +60,7 @@ export class JobHistory {
   }
 
   /** The jobs whose output came too early for one of these nodes, or that run for it on another board. */
-  away(boardId: string, nodes: readonly { id: string }[]): MediaJob[] {
+  away({ id: boardId, nodes }: CanvasBoard): MediaJob[] {
     const isHere = ({ nodeId }: NodeAddress) => nodes.some(({ id }) => id === nodeId)
     return this.#jobs.filter((job) => {
       const { context, late, status } = job
@@ -73,7 +73,7 @@ export class JobHistory {
   }
 
   /** What made each node's output: its own last run, or that of the node that it was copied from. */
-  made(projectId: string, boardId: string, nodes: readonly AssetCanvasNode[]): MediaJob[] {
+  made(projectId: string, { id: boardId, nodes }: CanvasBoard): MediaJob[] {
     // From the oldest on, so that the newest stays.
     const made = this.#jobs.filter(({ status }) => status === 'succeeded').toReversed()
     const own = made.filter(({ context }) => context?.boardId === boardId)

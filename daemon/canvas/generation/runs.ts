@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { knownError, withCode, type KnownErrorCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
@@ -139,12 +140,12 @@ export class CanvasRuns {
   }
 
   /** Nodes that came back to a board, or were moved to it, take their runs along. */
-  boardSaved(projectId: string, boardId: string, nodes: readonly { id: string }[]) {
-    const away = () => this.#histories.get(projectId)?.away(boardId, nodes) ?? []
+  followNodes(projectId: string, board: CanvasBoard) {
+    const away = () => this.#histories.get(projectId)?.away(board) ?? []
     if (away().length === 0) return
     const bringBack = () =>
       this.withHistory(projectId, async (history, project) => {
-        for (const job of away()) await this.#bringBack(job, boardId, { history, project })
+        for (const job of away()) await this.#bringBack(job, board.id, { history, project })
       })
     this.track(projectId, this.#needs.writes.write(projectId, bringBack).catch(this.#unsaved))
   }

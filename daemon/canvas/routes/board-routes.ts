@@ -14,7 +14,7 @@ const opsValidator = compileValidator(CANVAS_OPS_SCHEMA)
 
 interface BoardRouteServices {
   store: CanvasStore
-  generation: Pick<CanvasGeneration, 'boardSaved'>
+  generation: Pick<CanvasGeneration, 'followNodes'>
 }
 
 export function boardRoutes(server: HttpServer, { store, generation }: BoardRouteServices) {
@@ -38,20 +38,20 @@ export function boardRoutes(server: HttpServer, { store, generation }: BoardRout
     store.changeBoards(projectId, { type: 'delete', boardId }),
   )
 
-  route(server, 'GET /projects/:projectId/canvas/boards/:boardId', async ({ params, query }) =>
-    unlessKnown(await store.board(params.projectId, params.boardId), query),
-  )
+  route(server, 'GET /projects/:projectId/canvas/boards/:boardId', async ({ params, query }) => {
+    const detail = await store.board(params.projectId, params.boardId)
+    generation.followNodes(params.projectId, detail.board) // each change of the board is followed by a read
+    return unlessKnown(detail, query)
+  })
   route(
     server,
     'PUT /projects/:projectId/canvas/boards/:boardId',
     { bodyLimit: MAX_CANVAS_FILE_BYTES },
-    async ({ params, body }) => {
+    ({ params, body }) => {
       const { board, revision } = asRecord(body)
       if (!isCanvasBoard(board) || board.id !== params.boardId || typeof revision !== 'string')
         throw new CanvasError('Invalid canvas board update')
-      const saved = await store.saveBoard(params.projectId, board, revision)
-      generation.boardSaved(params.projectId, board.id, board.nodes)
-      return saved
+      return store.saveBoard(params.projectId, board, revision)
     },
   )
   route(
@@ -60,8 +60,7 @@ export function boardRoutes(server: HttpServer, { store, generation }: BoardRout
     { body: CanvasOpsRequest, bodyLimit: MAX_CANVAS_FILE_BYTES },
     async ({ params, body: { ops, batch } }) => {
       if (!opsValidator.check(ops)) throw new CanvasError('Invalid canvas operations')
-      const { from, revision, board } = await store.applyOps(params.projectId, params.boardId, ops, batch)
-      generation.boardSaved(params.projectId, board.id, board.nodes)
+      const { from, revision } = await store.applyOps(params.projectId, params.boardId, ops, batch)
       return { from, revision }
     },
   )

@@ -236,34 +236,39 @@ test('a group run writes no finished text anew, also in a copy, and never one th
   expect(providers.paid()[1]!.body).toMatchObject({ prompt: 'Owl' })
 })
 
-test.each(['undo', 'undo after a look at another page', 'paste'])(
+test.each(['undo', 'undo after a look at another page', 'paste', 'undo of the turn that removed it'])(
   'a node that is deleted while its picture is made has the picture after %s',
   async (way) => {
     const providers = await startMediaProviders()
-    const { page, surface, nodeOf, service, project } = await openCanvasWindow(app, {
+    const { page, surface, nodeOf, service, project, askAgent } = await openCanvasWindow(app, {
       nodes: [node('fox', 'image', { prompt: 'A fox' })],
       prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
     })
+    const [isAway, isTurn] = [way.includes('page'), way.includes('turn')]
     const held = Promise.withResolvers<void>()
     providers.beforeAnswer(() => held.promise)
     await header(nodeOf('fox')).click()
     await nodeOf('fox').getByRole('textbox').press('Enter')
     await expect.poll(() => providers.paid().length).toBe(1)
     await header(nodeOf('fox')).click()
-    await page.keyboard.press(way === 'paste' ? 'Control+x' : 'Delete')
+    if (isTurn) await askAgent({ op: 'remove', id: 'fox' })
+    else await page.keyboard.press(way === 'paste' ? 'Control+x' : 'Delete')
     await nodeOf('fox').waitFor({ state: 'detached' })
-    if (way.includes('page')) {
+    const undoTurn = page.locator('.turn-changes').getByRole('button', { name: 'Undo' })
+    if (isTurn) await undoTurn.waitFor()
+    if (isAway) {
       await page.evaluate(() => (location.hash = '#/'))
       await surface.waitFor({ state: 'detached' })
     }
     held.resolve()
     const jobs = () => service.ask<{ status: string }[]>(`/projects/${project.id}/canvas/jobs`)
     await expect.poll(jobs).toMatchObject([{ status: 'succeeded' }])
-    if (way.includes('page')) {
+    if (isAway) {
       await page.goBack()
       await surface.waitFor()
     }
-    await page.keyboard.press(way === 'paste' ? 'Control+v' : 'Control+z')
+    if (isTurn) await undoTurn.click()
+    else await page.keyboard.press(way === 'paste' ? 'Control+v' : 'Control+z')
     await nodeOf('fox').locator('.canvas-media-stage img').waitFor()
   },
 )
