@@ -19,16 +19,17 @@ const QUOTA =
   /insufficient[_ ](?:quota|balance)|quota[_ ]exceeded|out of budget|billing[_ ](?:hard[_ ]|soft[_ ])?limit|usage limit|hit your (?:[a-z0-9-]+ )?limit|subscription_sharing_usage_limit_exceeded|GoUsageLimitError|FreeUsageLimitError/i
 /** Some providers refuse with 400, 401, 403 or 429 when money, a budget or the day's allowance has run out. */
 const NO_CREDIT =
-  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|enough credits?\b|SetLimitExceeded/is
+  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|enough credits?\b|SetLimitExceeded|余额不足|额度不足|exceeded_current_quota|suspended, please check your plan|insufficient_user_quota|user quota is not enough/is
 /** Also how the agent framework words an answer that was ended for its content. */
 const CONTENT =
-  /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
+  /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|\bbad_prompt\b|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
 /** Model servers on the person's computer answer these with 500. */
 const TOO_LITTLE_MEMORY = 'requires more system memory'
-const NO_PICTURES = 'image input is not supported'
+/** What a model or an account can't take, whatever the status says. */
+const UNFIT = /image input is not supported|support image input|does not support images|voice_not_found/
 /** The instructions and tools alone can be too much for a small model. */
 const CONTEXT =
-  /context[_ ](?:length|window|size)|maximum prompt length|prompt is too long: \d+ tokens|input token count/i
+  /context[_ ](?:length|window|size)|maximum prompt length|reduce the length of the messages|prompt is too long: \d+ tokens|input token count/i
 /** A refusal may end with the request or with what the model wrote: "Not enough credits" is then a game's own text. */
 const QUOTED = /["'](?:failed_generation|input)["']:.*/s
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
@@ -84,6 +85,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ['authentication_failed', ({ status }) => status === 401],
   ['access_denied', ({ status }) => status === 403],
   ['rate_limited', ({ status }) => status === 429],
+  ['invalid_request', ({ message }) => UNFIT.test(message)],
   ['model_unavailable', ({ status, message }) => status === 404 || message.includes(TOO_LITTLE_MEMORY)],
   [
     'model_unavailable',
@@ -93,7 +95,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
         /\bmodel id\s*:[^\n]*?\bhas no provider supported\b/i.test(message)),
   ],
   ['context_exceeded', ({ status, text }) => isRefusal(status) && CONTEXT.test(text)],
-  ['invalid_request', ({ status, message }) => isRefusal(status) || message.includes(NO_PICTURES)],
+  ['invalid_request', ({ status }) => isRefusal(status)],
   ['provider_unavailable', ({ status }) => status !== undefined && status >= 500 && status < 600],
   ['authentication_failed', ({ text }) => SIGNED_OUT.test(text)],
   ['rate_limited', ({ text }) => /rate.?limit|too many requests/i.test(text)],
@@ -162,8 +164,9 @@ function leadingStatus(message: string): number | undefined {
 
 /** Errors in the middle of a stream, and all of Google's, have their status only in the provider's JSON. */
 function statusInBody(message: string): number | undefined {
-  const [, status, type] = /"code":\s*([45]\d\d)\b|\b([a-z]+(?:_[a-z]+)*_error)\b/.exec(message) ?? []
-  return status === undefined ? STATUS_OF_TYPE[type ?? ''] : Number(status)
+  const [, status, code, type] =
+    /"code":\s*([45]\d\d)\b|"status_code":\s*(\d{4})\b|\b([a-z]+(?:_[a-z]+)*_error)\b/.exec(message) ?? []
+  return status === undefined ? STATUS_OF_TYPE[code ?? type ?? ''] : Number(status)
 }
 
 const STATUS_OF_TYPE: Record<string, number | undefined> = {
@@ -176,6 +179,10 @@ const STATUS_OF_TYPE: Record<string, number | undefined> = {
   permission_error: 403,
   rate_limit_error: 429,
   server_error: 500,
+  // MiniMax refuses with status 200.
+  1004: 401,
+  1008: 402,
+  2013: 400,
 }
 
 function isRefusal(status: number | undefined) {

@@ -20,6 +20,7 @@ import type { AgentFolder } from './agent-folder.ts'
 import { checkpointGuard, PromptState } from './checkpoint-guard.ts'
 import { compatibleRuntimeModel } from './compatible-model.ts'
 import { disposeOnce } from './dispose-once.ts'
+import { tellingEmptyAccounts } from './empty-accounts.ts'
 import { fileTools, fileNotes } from './file-tools.ts'
 import { leaveOutTooLongMessage } from './kept-context.ts'
 import { withLostResults } from './lost-results.ts'
@@ -171,9 +172,11 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
 /** The framework swallows failures of extensions, and may still call a provider after an abort. */
 function guardRequests({ agent }: FrameworkSession, state: PromptState) {
   const request = agent.streamFunction
-  agent.streamFunction = (...call) => {
+  agent.streamFunction = (model, context, options) => {
     state.throwIfFailed()
-    return request(...call)
+    // The Bedrock adapter accepts no `fetch` option.
+    if (model.api === 'bedrock-converse-stream') return request(model, context, options)
+    return request(model, context, { ...options, fetch: tellingEmptyAccounts(options?.fetch ?? fetch) })
   }
 }
 

@@ -49,9 +49,10 @@ export function refusalCode(error: unknown): AgentErrorCode | undefined {
   return undefined
 }
 
-function refusalSentence({ error, message, detail }: Record<string, unknown>) {
+function refusalSentence({ error, message, detail, base_resp }: Record<string, unknown>) {
   const inside = isRecord(error) ? trimmedText(error.message) || trimmedText(error.code) : trimmedText(error)
-  return inside || trimmedText(message) || trimmedText(detail) || trimmedText(asRecord(detail).message)
+  const beside = trimmedText(message) || trimmedText(detail) || trimmedText(asRecord(detail).message)
+  return inside || beside || trimmedText(asRecord(base_resp).status_msg) // MiniMax
 }
 
 function withoutSentence(status: number, fallback: string) {

@@ -67,8 +67,10 @@ test('Seedance gets frames with their roles, and the download carries no key', a
 
 test('MiniMax gets its defaults, and a task id with slashes stays one segment', async () => {
   const { server, generate } = await setUp()
-  server.answer('POST /v2/video_generation', { task_id: ' a/../b ' })
+  const noCredit = { base_resp: { status_code: 1008, status_msg: 'insufficient balance' } }
+  server.answer('POST /v2/video_generation', noCredit, { task_id: ' a/../b ' })
   server.answer('GET /v2/query/video_generation/a%2F..%2Fb', {}, { task: { status: 'Cancelled' } })
+  expect(await failureOf(generate({}, 'MiniMax-H3-Max'))).toBe('502 MiniMax Global: insufficient balance')
   expect(await failureOf(generate({}, 'MiniMax-H3-Max'))).toBe(
     '400 MiniMax Global video generation cancelled',
   )
