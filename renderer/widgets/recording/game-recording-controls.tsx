@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
-import { errorText } from '../../client/api-error.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { cleanBridgeError } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
 import { CircleIcon, SpinnerIcon, StopIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
@@ -75,12 +75,11 @@ export function GameRecordingToasts() {
   const toast = useToast()
   useEffect(() => {
     const bridge = desktopBridge()
-    const fail = (error: unknown) =>
-      toast({ title: t('gameRecording.failed'), description: errorText(error), tone: 'danger' })
+    const notShown = (error: Error) => toast({ title: cleanBridgeError(error).message, tone: 'danger' })
     return bridge?.webGamePlayer?.recording?.onState(({ projectId, saved, error }) => {
-      if (error) fail(error)
+      if (error) toast({ title: t('gameRecording.failed'), description: error, tone: 'danger' })
       if (!saved) return
-      const show = () => void bridge.openProjectFile?.(projectId, saved.path, 'reveal').catch(fail)
+      const show = () => void bridge.openProjectFile?.(projectId, saved.path, 'reveal').catch(notShown)
       toast({
         title: t('gameRecording.saved'),
         description: saved.path,
