@@ -27,8 +27,8 @@ const IMPORTED_ADDRESS = /(?<=(?<![.@\w$])(?:(?:from|import)\s*["']|import\(\s*[
 
 /** A text that begins with "/" and a name, or with "/" and a name's beginning. */
 const ROOT_TEXT = /["'`}=(]\\?\/([^"'`\\/?#$<>()+\n]+)(\$\{|["'`]\s*\+)?/g
-/** As in `fetch("/" + name)`, but not in `folder + "/" + name`. */
-const ROOT_ALONE = /(?<!\+\s*)["'`]\/(?:["'`]\s*\+|\$\{)/
+/** As in `fetch("/" + name)` and `location.href = "/"`, but not in `folder + "/" + name`. */
+const ROOT_ALONE = /(?<!\+\s*)["'`]\/(?:["'`]\s*\+|\$\{)|\blocation(?:\.\w+)?\s*[=(]\s*["'`]\/["'`?#]/
 
 /** Whether a text may hold an address from the root that leads to a file of the game. */
 export function namesFiles(text: string, { names, base }: GamePlace): boolean {
