@@ -162,9 +162,9 @@ export function createAgentServices(needs: Needs) {
     onMcpToolFailed: needs.onMcpToolFailed,
     onRunFinished: needs.onRunFinished,
     onRunCompleted: needs.onRunCompleted,
-    onRunClosed: (projectId, conversationId) => {
+    onRunClosed: (projectId, conversationId, isRecorded) => {
       agentWork.runOver(projectId)
-      runningTurns.closed(conversationId)
+      if (isRecorded) runningTurns.closed(conversationId) // else the next start closes it
     },
     onCallStarted: (projectId, call) => void agentWork.callReported(projectId, call),
     onCallEnded: (...call) => void agentWork.callEnds(...call),

@@ -39,8 +39,8 @@ export interface AgentManagerOptions {
   /** Cleans up after a run before the snapshot that closes it. */
   onRunFinished: (project: ProjectRecord, conversationId: string) => Promise<void>
   onRunCompleted: (project: ProjectRecord) => void
-  /** A run is over, and what could be recorded of its end is in the conversation's file. */
-  onRunClosed: (projectId: string, conversationId: string) => void
+  /** A run is over. `isRecorded`: the ends of its turns are in the conversation's file. */
+  onRunClosed: (projectId: string, conversationId: string, isRecorded: boolean) => void
   /** An outside agent has begun to run a tool. The built-in one waits until its session has told of it. */
   onCallStarted: (projectId: string, call: ReportedCall) => void
   onCallEnded: (projectId: string, callId: string) => void

@@ -83,10 +83,10 @@ export class RunEnd {
 
     const ends = await this.#turnEnds(turn)
     // No `await` here: whoever sees the turn gone must find its ends in the file.
-    this.#record(turn, ends)
+    const isRecorded = ends !== undefined && this.#record(turn, ends)
     this.#withdrawEdit(turn)
     state.turns.delete(key)
-    options.onRunClosed(projectId, conversationId)
+    options.onRunClosed(projectId, conversationId, isRecorded)
 
     if (!turn.userMessageStarted || turn.isUnstored) {
       const { prompt, mentions, references, images, attachments, uploads, attachmentContext } = turn
@@ -94,7 +94,7 @@ export class RunEnd {
       state.lastMessages.set(key, { turnId, unsent, entryId: turn.left && lastUserPrompt(turn.left)?.id })
       options.waitingMessages.giveBack(turnId)
     }
-    if (!state.closing) this.#announceEnd(turn, outcome, ends)
+    if (!state.closing) this.#announceEnd(turn, outcome, ends ?? [])
     closeRequests(turn)
     if (turn.images.length > 0 && turn.startedEventId !== undefined)
       events.expireThrough(projectId, turn.startedEventId)
@@ -122,8 +122,11 @@ export class RunEnd {
     void sessions.release(key) // its agent still has the context of the edit
   }
 
-  /** The turn ends to record. Never throws: a turn that stayed open would block its conversation. */
-  async #turnEnds(turn: ActiveTurn): Promise<StoredTurnEnd[]> {
+  /**
+   * The turn ends to record; `undefined` when they can't be worked out, or not soon. Never throws: a turn that stayed open
+   * would block its conversation.
+   */
+  async #turnEnds(turn: ActiveTurn): Promise<StoredTurnEnd[] | undefined> {
     const { options } = this.#parts
     try {
       await options.onRunFinished(turn.project, turn.conversationId)
@@ -132,16 +135,16 @@ export class RunEnd {
     }
     if (!turn.hasCheckpoint) return []
 
-    const work = this.#snapshotEnds(turn).catch((error): StoredTurnEnd[] => {
+    const work = this.#snapshotEnds(turn).catch((error) => {
       options.warn('Could not take the snapshot that closes the turn', error)
-      return []
+      return 'failed' as const
     })
     const ends = await within(work, CLOSING_LIMIT)
-    if (ends) return ends
+    if (ends) return ends === 'failed' ? undefined : ends
 
     options.warn('Could not close the turn in time')
-    void work.then((late) => this.#recordLate(turn, late))
-    return []
+    void work.then((late) => late !== 'failed' && this.#recordLate(turn, late))
+    return undefined
   }
 
   async #snapshotEnds({ project, projectId, conversationId }: ActiveTurn): Promise<StoredTurnEnd[]> {
