@@ -47,7 +47,8 @@ export function modelDisplayName({ provider, name }: MediaCatalogEntry): string 
 /** Why the providers that offer nothing don't. */
 export function providerNotes(providers: readonly MediaProviderStatus[]): ChipNote[] {
   return providers.flatMap(({ state, message, known, setup, providerName }) => {
-    if (state === 'ready' || !message) return []
+    // Codex is offered to those who have it: its absence doesn't explain to others why there is no model.
+    if (state === 'ready' || !message || known?.code === 'codex_missing') return []
     const isKeyMissing = setup === 'api-key'
     return [
       {

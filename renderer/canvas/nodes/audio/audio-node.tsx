@@ -10,7 +10,14 @@ import type { NodeViewData, NodeViewProps } from '../../model/node-views.ts'
 import { audioModelsFor, audioProviderNotes, findModel } from '../../rules/model-choices.ts'
 import { promptWithLink } from '../../rules/reference-lists.ts'
 import { ComposerAlert, ComposerControls } from '../chrome/prompt-composer.tsx'
-import { ModelChip, modelPlaceholder, ToggleChip, ValueChip, withCurrent } from '../media/chips.tsx'
+import {
+  ModelChip,
+  neededModel,
+  modelPlaceholder,
+  ToggleChip,
+  ValueChip,
+  withCurrent,
+} from '../media/chips.tsx'
 import { GenerateButton, GeneratedMediaNode, NodePromptField } from '../media/generated-media-node.tsx'
 import { TextReferenceSlot } from '../media/reference-slots.tsx'
 import '../media/texts.ts'
@@ -89,7 +96,7 @@ function AudioPanel({ data, settingsOpen, onSettingsOpen }: AudioPanelProps) {
           models={models}
           value={data.audioModel}
           placeholder={modelPlaceholder(data.audioModel, models, 'assetCanvas.noCompatibleAudioModel')}
-          notes={audioProviderNotes(providers)}
+          notes={[...neededModel('audio', models), ...audioProviderNotes(providers)]}
           option={(each) => ({ description: t(audioModelKindLabel(each)) })}
           onChange={(chosen) => onChange(withAudioModel(chosen, model, data))}
         />

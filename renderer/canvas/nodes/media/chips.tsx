@@ -56,6 +56,11 @@ export function modelPlaceholder(
   return t(named ? 'assetCanvas.unavailableModel' : models.length > 0 ? 'assetCanvas.selectModel' : noneKey)
 }
 
+/** What to do where there is no model of a kind yet. */
+export function neededModel(kind: ModelKind, models: readonly unknown[]): ChipNote[] {
+  return models.length === 0 ? [{ message: t(`assetCanvas.needsModel.${kind}`) }] : []
+}
+
 export function manageModelsEntry(kind: ModelKind) {
   return {
     label: t('modelSelector.manage'),

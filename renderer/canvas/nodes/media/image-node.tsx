@@ -12,7 +12,7 @@ import type { NodeViewData, NodeViewProps } from '../../model/node-views.ts'
 import { findModel, providerNotes } from '../../rules/model-choices.ts'
 import { ComposerAlert, ComposerControls } from '../chrome/prompt-composer.tsx'
 import { ParamField } from '../chrome/setting-field.tsx'
-import { ModelChip, modelPlaceholder, ValueChip } from './chips.tsx'
+import { ModelChip, neededModel, modelPlaceholder, ValueChip } from './chips.tsx'
 import { GenerateButton, GeneratedMediaNode, NodePromptField } from './generated-media-node.tsx'
 import {
   canGenerateImage,
@@ -93,7 +93,7 @@ function ImagePanel({ data }: { data: NodeViewData<'image'> }) {
           models={models}
           value={data.model}
           placeholder={modelPlaceholder(data.model, models, 'assetCanvas.noImageModel')}
-          notes={providerNotes(runtime.providers)}
+          notes={[...neededModel('image', models), ...providerNotes(runtime.providers)]}
           onChange={(chosen) => onChange(withImageModel(chosen, data))}
         />
         {model?.supportsAspectRatio !== false && (

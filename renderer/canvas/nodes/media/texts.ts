@@ -81,6 +81,24 @@ addTexts({
     modelSizeUnknown: ['Model of unknown size', '模型大小未知'],
     mute: ['Mute {{label, lowercase}}', '将{{label}}静音'],
     noBackgroundRemovalModel: ['No model removes backgrounds', '没有可去除背景的模型'],
+    needsModel: {
+      '3d': [
+        'To make 3D models, connect a service for them under “Manage models”.',
+        '生成 3D 模型需要 3D 模型服务。请在“管理模型”中连接一个。',
+      ],
+      audio: [
+        'To make sound, connect an audio model under “Manage models”.',
+        '生成声音需要音频模型。请在“管理模型”中连接一个。',
+      ],
+      image: [
+        'To make pictures, connect an image model under “Manage models”.',
+        '生成图像需要图像模型。请在“管理模型”中连接一个。',
+      ],
+      video: [
+        'To make films, connect a video model under “Manage models”.',
+        '生成视频需要视频模型。请在“管理模型”中连接一个。',
+      ],
+    },
     noImageModel: ['No image model', '没有图像模型'],
     noVideoModel: ['No video model', '没有视频模型'],
     pause: ['Pause {{label, lowercase}}', '暂停{{label}}'],

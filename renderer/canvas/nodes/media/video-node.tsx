@@ -17,7 +17,7 @@ import { offered, providerNotes, videoModelOf } from '../../rules/model-choices.
 import { promptWithLink } from '../../rules/reference-lists.ts'
 import '../../rules/texts.ts'
 import { ComposerAlert, ComposerControls } from '../chrome/prompt-composer.tsx'
-import { ModelChip, modelPlaceholder, ValueChip } from './chips.tsx'
+import { ModelChip, neededModel, modelPlaceholder, ValueChip } from './chips.tsx'
 import { GenerateButton, GeneratedMediaNode } from './generated-media-node.tsx'
 import { ReferenceSlots } from './reference-slots.tsx'
 import './texts.ts'
@@ -93,7 +93,7 @@ function VideoPanel({ model, data }: { model: VideoCatalogModel | undefined; dat
           models={models}
           value={data.videoModel}
           placeholder={modelPlaceholder(undefined, models, 'assetCanvas.noVideoModel')}
-          notes={providerNotes(runtime.providers)}
+          notes={[...neededModel('video', models), ...providerNotes(runtime.providers)]}
           onChange={(chosen) => onChange(withVideoModel(chosen, data))}
         />
         {!!model?.referenceModes?.length && (

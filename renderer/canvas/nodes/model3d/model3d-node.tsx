@@ -12,7 +12,14 @@ import type { NodeViewData, NodeViewProps } from '../../model/node-views.ts'
 import { isProcessing3D, model3DOf, model3DSettingsOf, providerNotes } from '../../rules/model-choices.ts'
 import { promptWithLink } from '../../rules/reference-lists.ts'
 import { ComposerAlert, ComposerControls } from '../chrome/prompt-composer.tsx'
-import { ModelChip, modelPlaceholder, ToggleChip, ValueChip, withCurrent } from '../media/chips.tsx'
+import {
+  ModelChip,
+  neededModel,
+  modelPlaceholder,
+  ToggleChip,
+  ValueChip,
+  withCurrent,
+} from '../media/chips.tsx'
 import { GenerateButton, GeneratedMediaNode, NodePromptField } from '../media/generated-media-node.tsx'
 import { ReferenceSlots } from '../media/reference-slots.tsx'
 import './model3d.css'
@@ -148,7 +155,7 @@ function ConfigChips({ data, model }: { data: Data; model: Model3DCatalogEntry |
             ? t('assetCanvas.selectConnection')
             : modelPlaceholder(undefined, models, 'assetCanvas.no3dModel')
         }
-        notes={providerNotes(runtime.providers)}
+        notes={[...neededModel('3d', models), ...providerNotes(runtime.providers)]}
         option={model3DOption}
         onChange={choose}
       />
