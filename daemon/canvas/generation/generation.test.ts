@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { MediaJob } from '#shared/media/media-job.ts'
 import { boardFile, libraryRef, node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
+import { canvasFolder } from '../../../tests/support/canvas/canvas-store.ts'
 import { startGeneration } from '../../../tests/support/canvas/generation-fixture.ts'
 import { makeGlb } from '../../../tests/support/media/glb.ts'
 import { untilAborted } from '../../core/until-aborted.ts'
@@ -83,6 +84,26 @@ test("a film is not paid for again when the message's picture that it begins wit
   await rm(join(workspace, '.brivalto/media/imported'))
   expect((await generation.generateNode(at('film'), { reuse: true })).reused).toBe('output')
   expect(await readdir(join(workspace, '.brivalto/media/imported'))).toEqual(['fox.png'])
+  expect(videos.generate).toHaveBeenCalledTimes(1)
+})
+
+test('a film that is copied to another project with its picture is not paid for again there', async () => {
+  const { generation, store, projects, project, id, at, finished, videos, writeBoard } = await startBoard()
+  const filmOf = (assetId: string, shown?: string) =>
+    node('film', 'video', { ...FILM.data, references: [libraryRef(assetId)], assetId: shown })
+  const hero = await store.registerAsset(id, 'hero.png')
+  await writeBoard([filmOf(hero.id)])
+  const { run } = await finished(await generation.generateNode(at('film')))
+  const film = await store.asset(id, run!.files[0]!.assetId!)
+
+  const other = await projects.create('Other', 'web-game')
+  const [heroId, filmId] = [
+    await generation.copyAsset(other.id, project, 'hero.png'),
+    await generation.copyAsset(other.id, project, film.path),
+  ]
+  await canvasFolder(other.workspacePath).writeBoard([filmOf(heroId, filmId)])
+  const there = { projectId: other.id, boardId: 'main', nodeId: 'film' }
+  expect(await generation.generateNode(there, { reuse: true })).toMatchObject({ reused: 'output' })
   expect(videos.generate).toHaveBeenCalledTimes(1)
 })
 

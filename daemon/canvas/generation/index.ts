@@ -1,12 +1,15 @@
 import { randomUUID } from 'node:crypto'
+import { posix } from 'node:path'
 import type { CanvasChain, CanvasNodeVersion } from '#shared/canvas/api.ts'
 import type { CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import type { CanvasGenerationJob, MediaJob, StartedJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { adoptAssetId, projectAssetAt, readProjectAssets } from '../../projects/asset-registry/index.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { ProjectManager } from '../../projects/project-manager/index.ts'
+import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
 import type {
   GenerationCanvas,
   GenerationNodeType,
@@ -81,6 +84,27 @@ export class CanvasGeneration implements GenerationCanvas {
   /** Nodes that came back to a board, or were moved to it, take their runs along. */
   followNodes(projectId: string, board: CanvasBoard) {
     this.#runs.followNodes(projectId, board)
+  }
+
+  /**
+   * Copies a media file of another project into this one. It keeps its id there, if that is free, and the job that made
+   * it: a node that shows it is not ordered again here.
+   */
+  async copyAsset(projectId: string, source: ProjectRecord, path: string): Promise<string> {
+    const { store, warn } = this.#needs
+    const { absolutePath, relativePath } = await getWorkspaceMedia(source.workspacePath, path)
+    const { id } = await store.addAsset(projectId, posix.basename(relativePath), { file: absolutePath })
+    const known = await readProjectAssets(source.workspacePath).then(
+      ({ assets }) => projectAssetAt(assets, relativePath)?.id,
+      () => undefined, // the file is here all the same
+    )
+    const { workspacePath } = store.project(projectId)
+    if (!known || !(await adoptAssetId(workspacePath, id, known))) return id
+    await this.#runs
+      .withHistory(source.id, (history) => history.madeAsset(known))
+      .then((job) => job && this.#runs.withHistory(projectId, (history) => history.adopt(job)))
+      .catch((error: unknown) => warn('Could not keep how a copied file was made', error))
+    return known
   }
 
   async finishedJob(projectId: string, jobId: string, signal?: AbortSignal) {

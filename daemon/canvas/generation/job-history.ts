@@ -72,6 +72,11 @@ export class JobHistory {
     })
   }
 
+  /** The last run that made this asset. */
+  madeAsset(assetId: string): MediaJob | undefined {
+    return this.#jobs.find((job) => job.status === 'succeeded' && madeAssetId(job) === assetId)
+  }
+
   /** What made each node's output: its own last run, or that of the node that it was copied from. */
   made(projectId: string, { id: boardId, nodes }: CanvasBoard): MediaJob[] {
     // From the oldest on, so that the newest stays.
@@ -87,6 +92,14 @@ export class JobHistory {
         byNode.get(node.id) ?? (copied ? { ...copied, context, upstream: copiedUpstream(copied, node) } : [])
       )
     })
+  }
+
+  /** Takes in what another project's node ran. It belongs to no node here, and tells what its output was made from. */
+  async adopt({ context: _context, recoveryId: _recovery, late: _late, ...job }: MediaJob): Promise<void> {
+    if (this.find(job.id)) return
+    await this.save(job)
+    const older = this.#jobs.findIndex(({ createdAt }) => createdAt < job.createdAt)
+    this.#jobs = this.#jobs.toSpliced(older === -1 ? this.#jobs.length : older, 0, job)
   }
 
   /** A job that can't be written is forgotten: it never runs. */

@@ -1,4 +1,3 @@
-import { posix } from 'node:path'
 import { CanvasFileQuery, CanvasMediaSource, CanvasUploadQuery, NewCanvasFolder } from '#shared/canvas/api.ts'
 import { withCode } from '#shared/core/known-errors.ts'
 import { findProject } from '../../core/http/find-project.ts'
@@ -7,16 +6,17 @@ import { route } from '../../core/http/route.ts'
 import { readMediaFile } from '../../media/files/media-file-check.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { ProjectManager } from '../../projects/project-manager/index.ts'
-import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
+import type { CanvasGeneration } from '../generation/index.ts'
 
 export interface ImportRouteServices {
   store: CanvasStore
+  generation: Pick<CanvasGeneration, 'copyAsset'>
   projects: Pick<ProjectManager, 'get' | 'importWorkspaceFile' | 'createImportFolder'>
 }
 
 /** What the person drops on the canvas: media becomes an asset, anything else a file of the project. */
-export function importRoutes(server: HttpServer, { store, projects }: ImportRouteServices) {
+export function importRoutes(server: HttpServer, { store, generation, projects }: ImportRouteServices) {
   route(
     server,
     'POST /projects/:projectId/canvas/assets',
@@ -37,10 +37,10 @@ export function importRoutes(server: HttpServer, { store, projects }: ImportRout
     { body: CanvasMediaSource, status: 201 },
     async ({ params: { projectId }, body }) => {
       const source = findProject(projects, body)
-      const { id } =
+      const id =
         source.id === projectId
-          ? await store.registerAsset(projectId, body.path)
-          : await copyIn(projectId, source.workspacePath, body.path)
+          ? (await store.registerAsset(projectId, body.path)).id
+          : await generation.copyAsset(projectId, source, body.path)
       return store.asset(projectId, id)
     },
   )
@@ -64,9 +64,4 @@ export function importRoutes(server: HttpServer, { store, projects }: ImportRout
     { body: NewCanvasFolder, status: 201 },
     async ({ params, body }) => ({ path: await projects.createImportFolder(params.projectId, body.name) }),
   )
-
-  async function copyIn(projectId: string, sourceWorkspace: string, path: string) {
-    const { absolutePath, relativePath } = await getWorkspaceMedia(sourceWorkspace, path)
-    return store.addAsset(projectId, posix.basename(relativePath), { file: absolutePath })
-  }
 }

@@ -96,6 +96,17 @@ export async function removeProjectAssets(
   return removed ?? { ids: [], previews: [] }
 }
 
+/** Gives a record the id that its file has in another project. Returns false when that is taken. */
+export async function adoptAssetId(workspace: string, id: string, wanted: string): Promise<boolean> {
+  const adopted = await updateProjectAssets(workspace, (assets) => {
+    if (Object.hasOwn(assets, wanted)) return false
+    assets[wanted] = assets[id]!
+    delete assets[id]
+    return true
+  })
+  return adopted ?? false
+}
+
 export function projectAssetAt(
   assets: AssetMap,
   path: string,
