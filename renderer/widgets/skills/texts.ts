@@ -3,7 +3,7 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   skills: {
     everyProject: ['Every project', '所有项目'],
-    noDescription: ['No description', '暂无描述'],
+    noDescription: ['No description, so no agent gets it', '缺少描述，Agent 不会获得此技能'],
     addFromGitHub: ['Add from GitHub…', '从 GitHub 添加…'],
     addFromComputer: ['Add from this computer…', '从这台电脑添加…'],
   },
