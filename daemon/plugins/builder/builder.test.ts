@@ -72,7 +72,10 @@ test('a draft has no runtime where it could change its own files or get at other
   expect(await runs.draftRuntimeOf(id)).toBeUndefined()
 
   await writePlugin(workspace, { ...panel, manifest: { ...panel.manifest, id: 'personal/kit' }, files })
-  expect(await drafts.prepare(id, '.')).toMatchObject({ path: '.' })
+  expect(await drafts.prepare(id, '.')).toMatchObject({
+    path: '.',
+    errors: [expect.stringContaining('a folder of its own, beside playground/')],
+  })
   expect(await runs.draftRuntimeOf(id)).toBeUndefined()
   await drafts.prepare(id, 'kit')
   await rm(join(workspace, 'kit'), { recursive: true }) // as an undo does

@@ -1,11 +1,9 @@
 import { realpath } from 'node:fs/promises'
-import { join } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
 import type { DraftRunTarget } from '#shared/plugins/builder/api.ts'
 import type { DraftRunOutcome } from '#shared/plugins/builder/draft.ts'
-import { DRAFT_PLAYGROUND, draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
+import { draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
 import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
-import { isInside } from '../../core/files/contained-path.ts'
 import { makeRealFolder } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import { indexPluginPackage } from '../packages/index.ts'
@@ -14,7 +12,7 @@ import { runDraft as callDraftCode } from '../runtime/contributions/calls.ts'
 import type { PluginServices } from '../runtime/plugin-services.ts'
 import { publisherOf } from '../runtime/store/installation.ts'
 import { draftRunKey } from './plugin-draft/draft-summary.ts'
-import { pluginDraftPath } from './plugin-draft/index.ts'
+import { draftPlayground, needsPlayground, pluginDraftPath } from './plugin-draft/index.ts'
 import { draftScope, type PluginSetupManager } from './plugin-setup.ts'
 import type { PluginSetupState } from './setup-state.ts'
 
@@ -162,14 +160,12 @@ export class DraftRuns {
     const { entry } = draft
     if (pluginId && entry.id !== pluginId) return undefined
 
-    // Trying the draft must never change its own files.
-    const playground = join(await realpath(workspace), DRAFT_PLAYGROUND)
-    if (isInside(root, playground) || isInside(playground, root)) return undefined
-    const { contributes, entrypoints } = entry.manifest
-    const needsPlayground = Boolean(contributes?.panels?.length || entrypoints?.native)
+    const playground = await draftPlayground(workspace, root)
+    if (playground === undefined) return undefined
     // A link could give the draft any folder of the computer.
-    if (needsPlayground && !(await makeRealFolder(playground))) return undefined
-    const isAllowed = entrypoints?.native !== undefined && runAllowed === draftRunKey(entry.manifest)
+    if (needsPlayground(entry) && !(await makeRealFolder(playground))) return undefined
+    const isAllowed =
+      entry.manifest.entrypoints?.native !== undefined && runAllowed === draftRunKey(entry.manifest)
     return { setupId: id, plugin: draftPlugin(id), entry, playground, runAllowed: isAllowed }
   }
 }

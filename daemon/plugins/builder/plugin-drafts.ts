@@ -4,7 +4,7 @@ import { errorMessage } from '#shared/core/error-message.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import type { DraftIconChange } from '#shared/plugins/builder/api.ts'
 import type { DraftPluginSummary, DraftUpdate, PluginDraftView } from '#shared/plugins/builder/draft.ts'
-import { draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
+import { DRAFT_PLAYGROUND, draftPlugin } from '#shared/plugins/builder/plugin-setup.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import type { PluginMcpTestResult } from '#shared/plugins/plugin-views.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
@@ -16,9 +16,11 @@ import { copyPackage, stagingFolder } from '../runtime/store/package-folders.ts'
 import { writeDraftIcon } from './draft-icon.ts'
 import type { DraftRuns } from './draft-runs.ts'
 import {
+  draftPlayground,
   draftUpdate,
   inspectPluginDraft,
   inspectPluginFiles,
+  needsPlayground,
   pluginDraftPath,
   readPluginDraftFile,
   type PluginDraft,
@@ -170,10 +172,14 @@ export class PluginDrafts {
         : await pluginDraftPath(workspace, draftPath).catch(ifMissing(undefined))
     if (root === undefined) return { files: [], errors: [] }
 
-    const draft = await inspectPluginDraft(root, installedRevision)
-    if (!draft.plugin || !pluginId || draft.plugin.id === pluginId) return { ...draft, root }
-    const { plugin: _plugin, entry: _entry, ...rest } = draft
-    return { ...rest, root, errors: [`This draft updates ${pluginId}, so it must keep that id`] }
+    const { plugin, entry, ...draft } = await inspectPluginDraft(root, installedRevision)
+    if (!plugin || !entry) return { ...draft, root }
+    const errors: string[] = []
+    if (pluginId && plugin.id !== pluginId)
+      errors.push(`This draft updates ${pluginId}, so it must keep that id`)
+    if (needsPlayground(entry) && !(await draftPlayground(workspace, root)))
+      errors.push(`Move the draft into a folder of its own, beside ${DRAFT_PLAYGROUND}/, where it is tried`)
+    return errors.length > 0 ? { ...draft, root, errors } : { ...draft, plugin, entry, root }
   }
 
   async #view(state: PluginSetupState, draft: Draft): Promise<PluginDraftView> {

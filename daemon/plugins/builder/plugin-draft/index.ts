@@ -1,8 +1,9 @@
 import { realpath } from 'node:fs/promises'
-import { isAbsolute, resolve } from 'node:path'
+import { isAbsolute, join, resolve } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { sizeText } from '#shared/core/limit-text.ts'
 import type { PluginDraftFile, DraftPluginSummary, DraftUpdate } from '#shared/plugins/builder/draft.ts'
+import { DRAFT_PLAYGROUND } from '#shared/plugins/builder/plugin-setup.ts'
 import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import {
   PLUGIN_SKILL_CONTENT_MAX_BYTES,
@@ -99,6 +100,19 @@ export async function pluginDraftPath(workspace: string, requested: string): Pro
   const [root, path] = await Promise.all([realpath(workspace), realpath(resolve(workspace, requested))])
   if (!isInside(path, root)) throw new Error("Plugin draft must be inside this builder's workspace")
   return path
+}
+
+/**
+ * The folder that a draft's panels and code get as their project; `undefined` for a draft that lies in it or around it,
+ * since trying the draft must never change its own files.
+ */
+export async function draftPlayground(workspace: string, root: string): Promise<string | undefined> {
+  const playground = join(await realpath(workspace), DRAFT_PLAYGROUND)
+  return isInside(root, playground) || isInside(playground, root) ? undefined : playground
+}
+
+export function needsPlayground({ manifest: { contributes, entrypoints } }: PluginIndexEntry): boolean {
+  return Boolean(contributes?.panels?.length || entrypoints?.native)
 }
 
 export async function readPluginDraftFile(root: string, requested: string) {
