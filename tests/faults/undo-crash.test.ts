@@ -7,16 +7,18 @@ import type { ConversationView } from '#shared/agent/conversation-view.ts'
 import type { UndoResult } from '#shared/history/api.ts'
 import { itemsOf, joinConversation } from '../outside-agents/conversation.ts'
 import { connectModel } from '../support/connected-model.ts'
+import { seeded, testSeeds } from '../support/seeded.ts'
 import { startTestService } from '../support/test-service.ts'
 
 const KILLS = Number(process.env.TEST_KILLS ?? 3)
 const FILES = Array.from({ length: 40 }, (_, index) => `level-${index}.txt`)
 const SCENERY = Array.from({ length: 3_000 }, (_, index) => `${index}.txt`)
 
-test(
-  `killed ${KILLS} times in the middle of undos, the service keeps every turn in reach`,
+test.each(testSeeds(1))(
+  `killed ${KILLS} times in the middle of undos, the service keeps every turn in reach (seed %i)`,
   { timeout: 60_000 + KILLS * 20_000 },
-  async () => {
+  async (seed) => {
+    const random = seeded(seed)
     let service = await startTestService()
     const { dataDirectory } = service
     await connectModel(service, {
@@ -66,7 +68,7 @@ test(
     let duration = await pressWhole()
     for (let kill = 0; kill < KILLS; kill++) {
       const { ended } = await press()
-      await delay(Math.random() * duration)
+      await delay(random() * duration)
       await Promise.all([ended, service.kill()])
       service = await startTestService({ dataDirectory })
 
