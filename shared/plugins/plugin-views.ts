@@ -32,6 +32,8 @@ export interface InstalledPluginView extends PluginProvenance {
   /** The package's digest. */
   revision: string
   grants: PluginGrantRecord | null
+  /** What it asks for and the person hasn't allowed. Projects leave it out until they do. */
+  missing: string[]
   /** Whether the plugin ships with the application. */
   bundled: boolean
   everyProject: boolean

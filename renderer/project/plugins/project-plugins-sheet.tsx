@@ -20,7 +20,7 @@ import { Alert, EmptyState } from '../../ui/kit/messages.tsx'
 import { Skeleton } from '../../ui/kit/waiting.tsx'
 import { Sheet } from '../../ui/overlays/dialog.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
-import { FullAccessWarning, PluginCapabilityList } from '../../widgets/plugins/capabilities.tsx'
+import { ConsentRequest } from '../../widgets/plugins/capabilities.tsx'
 import { PluginRowIcon } from '../../widgets/plugins/plugin-icon.tsx'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isBusy } from '../window/window-values.ts'
@@ -221,31 +221,14 @@ function PluginRow({ projectId, plugin, disabled, onChange, onInstall }: PluginR
           onChange={turn}
         />
       )}
-      {asksForRights && <ConsentRequest plugin={plugin} disabled={disabled} onAllow={() => turn(true)} />}
-    </div>
-  )
-}
-
-interface ConsentRequestProps {
-  plugin: ProjectPlugin
-  disabled: boolean
-  onAllow: () => void
-}
-
-/** What nobody has allowed yet stands above the button that allows it, such as the rights of a copy from elsewhere. */
-function ConsentRequest({ plugin: { displayName, capabilities }, disabled, onAllow }: ConsentRequestProps) {
-  return (
-    <div className="project-plugin-consent" role="group" aria-label={displayName}>
-      {capabilities.length > 0 && (
-        <>
-          <strong>{t('projectPlugins.allowHereLets')}</strong>
-          <PluginCapabilityList capabilities={capabilities} />
-          <FullAccessWarning asks={capabilities} />
-        </>
+      {asksForRights && (
+        <ConsentRequest
+          name={displayName}
+          asks={plugin.capabilities}
+          disabled={disabled}
+          onAllow={() => turn(true)}
+        />
       )}
-      <Button size="sm" disabled={disabled} onClick={onAllow}>
-        {t('projectPlugins.allowHere')}
-      </Button>
     </div>
   )
 }

@@ -14,8 +14,6 @@ addTexts({
     detected: ['Detected', '自动检测'],
     copy: ['Copy', '副本'],
     copyHint: ['The project has a copy of its own.', '项目拥有自己的副本。'],
-    allowHere: ['Allow here', '在此允许'],
-    allowHereLets: ['Once allowed, it can', '允许后，它可以'],
     reinstall: ['Install', '安装'],
     removeHere: ['Remove', '移除'],
     actions: ['Actions for {{name}}', '{{name}}的操作'],

@@ -16,6 +16,7 @@ import {
   SparklesIcon,
 } from '../../ui/icons/icon-set.tsx'
 import type { Icon } from '../../ui/icons/icon.tsx'
+import { Button } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { Badge } from '../../ui/kit/marks.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
@@ -134,5 +135,31 @@ export function FullAccessWarning({ asks }: { asks: readonly string[] }) {
     <Alert tone="danger" title={t('projectPlugins.nativeWarning')}>
       {t('projectPlugins.nativeWarningHint')}
     </Alert>
+  )
+}
+
+interface ConsentRequestProps {
+  /** The plugin's. */
+  name: string
+  asks: readonly string[]
+  disabled: boolean
+  onAllow: () => void
+}
+
+/** What nobody has allowed yet stands above the button that allows it, such as the rights of a copy from elsewhere. */
+export function ConsentRequest({ name, asks, disabled, onAllow }: ConsentRequestProps) {
+  return (
+    <div className="plugin-consent" role="group" aria-label={name}>
+      {asks.length > 0 && (
+        <>
+          <strong>{t('projectPlugins.allowHereLets')}</strong>
+          <PluginCapabilityList capabilities={asks} />
+          <FullAccessWarning asks={asks} />
+        </>
+      )}
+      <Button size="sm" disabled={disabled} onClick={onAllow}>
+        {t('projectPlugins.allowHere')}
+      </Button>
+    </div>
   )
 }

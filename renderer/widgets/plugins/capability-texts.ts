@@ -42,6 +42,8 @@ addTexts({
     ],
   },
   projectPlugins: {
+    allowHere: ['Allow here', '在此允许'],
+    allowHereLets: ['Once allowed, it can', '允许后，它可以'],
     nativeWarning: ['This plugin can do all that you can', '此插件能做你能做的一切'],
     nativeWarningHint: [
       'It can read and change your files, start programs and reach any site, whatever else is listed here. Allow it only if you trust its author.',

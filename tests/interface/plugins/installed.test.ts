@@ -179,6 +179,28 @@ test('a broken save in a development folder shows on the next visit, and a remov
   await button(page, /^Plain/).waitFor({ state: 'detached' })
 })
 
+test('a plugin in development that asks for a new right says that it waits, and is allowed there', async () => {
+  const { service, folder, project } = await startWithKit()
+  const { page } = await app.openPage('/#/plugins/acme%2Fplain?tab=mine', { service })
+  await button(page, /^Plain.*Every project/).waitFor()
+  const manifest = { id: 'acme/plain', displayName: 'Plain', capabilities: { composer: true } }
+  await writePlugin(join(folder, 'plain'), { manifest })
+  const statusInProject = async () => {
+    const { plugins } = await service.call('GET /projects/:projectId/plugins', {
+      params: { projectId: project.id },
+    })
+    return plugins.find(({ id }) => id === 'acme/plain')?.status
+  }
+  await expect.poll(statusInProject).toBe('needs-consent')
+
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await button(page, /^Plain.*Needs permission/).waitFor()
+  await page.getByRole('group', { name: 'Plain' }).getByText('Fill in the chat box').waitFor()
+  await button(page, 'Allow here').click()
+  await button(page, /^Plain.*Every project/).waitFor()
+  expect(await statusInProject()).toBe('active')
+})
+
 test('Update all installs only what asks for nothing new, and a narrow window works by keyboard', async () => {
   const dataDirectory = await temporaryFolder()
   const hosts = await startPluginHosts(await temporaryFolder())

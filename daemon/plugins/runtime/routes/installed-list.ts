@@ -41,6 +41,7 @@ async function installedView(
     capabilities: capabilityGrants(manifest),
     revision: entry.digest,
     grants: services.grants.plugin(id) ?? null,
+    missing: services.grants.missing(entry),
     bundled: isStrictlyInside(entry.root, services.bundled),
     everyProject: services.onInEveryProject(id),
     quarantined: services.native.quarantined(id) || undefined,

@@ -8,6 +8,7 @@ const PLUGIN_BADGE_MARKS = {
   beta: { label: 'plugins.beta', tone: 'outline' },
   installed: { label: 'plugins.installed', tone: 'outline' },
   'every-project': { label: 'plugins.scopeEveryProjectShort', tone: 'outline' },
+  waiting: { label: 'plugins.waitsForConsent', tone: 'danger' },
   development: { label: 'plugins.inDevelopment', tone: 'outline' },
   'development-error': { label: 'plugins.inDevelopment', tone: 'danger' },
   off: { label: 'common.disabled', tone: 'outline' },

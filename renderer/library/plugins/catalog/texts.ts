@@ -16,6 +16,7 @@ addTexts({
     beta: ['Beta', '测试版'],
     installed: ['Installed', '已安装'],
     scopeEveryProjectShort: ['Every project', '所有项目'],
+    waitsForConsent: ['Needs permission', '需要授权'],
     inDevelopment: ['In development', '开发中'],
     skills: ['Skills', '技能'],
     skillCount_one: ['{{count}} Skill', '{{count}} 个技能'],

@@ -28,6 +28,11 @@ export function isPluginEnabled({ grants }: InstalledPluginView): boolean {
   return grants?.enabled !== false
 }
 
+/** Whether the plugin is on everywhere but runs nowhere, such as one in development that asks for a new right. */
+export function waitsForConsent(plugin: InstalledPluginView): boolean {
+  return isPluginEnabled(plugin) && plugin.everyProject && plugin.missing.length > 0
+}
+
 /** The id alone proves nothing: the package must also have come from us. */
 export function isOfficialInstalledPlugin({
   id,

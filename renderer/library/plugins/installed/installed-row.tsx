@@ -10,6 +10,7 @@ import {
   isOfficialInstalledPlugin,
   isPersonalPlugin,
   isPluginEnabled,
+  waitsForConsent,
   type PluginVersionGroup,
 } from './installed-plugins.ts'
 import { blockedVersionsOf } from './update-rules.ts'
@@ -49,7 +50,7 @@ export function InstalledPluginRow({ installed, group, selected, onOpen }: Insta
             <strong title={displayName}>{displayName}</strong>
             <PluginBadges
               marks={[
-                isOn && plugin.everyProject && 'every-project',
+                isOn && plugin.everyProject && (waitsForConsent(plugin) ? 'waiting' : 'every-project'),
                 blockedVersionsOf(versions, installed.market).length > 0 && 'blocked',
                 isOn && plugin.quarantined && 'stopped',
                 plugin.developmentError !== undefined && 'development-error',

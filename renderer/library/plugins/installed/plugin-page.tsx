@@ -11,7 +11,7 @@ import { Switch } from '../../../ui/kit/choices.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
 import { Tabs } from '../../../ui/kit/tabs.tsx'
 import { PopoverMenu } from '../../../ui/overlays/menu.tsx'
-import { PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
+import { ConsentRequest, PluginCapabilityList } from '../../../widgets/plugins/capabilities.tsx'
 import { plainText } from '../../../widgets/plugins/plain-text.ts'
 import { PluginIcon } from '../../../widgets/plugins/plugin-icon.tsx'
 import { PluginAddsList, pluginAddsRows } from '../catalog/adds.tsx'
@@ -23,6 +23,7 @@ import {
   isPersonalPlugin,
   isPluginEnabled,
   needsSetupAfterAdding,
+  waitsForConsent,
   type PluginVersionGroup,
 } from './installed-plugins.ts'
 import { PluginInformation } from './plugin-information.tsx'
@@ -36,6 +37,7 @@ import './plugin-page.css'
 import '../../../project/plugins/texts.ts'
 import '../catalog/texts.ts'
 import '../../../project/plugins/commands/texts.ts'
+import '../../../widgets/plugins/texts.ts'
 import './share-texts.ts'
 import './texts.ts'
 
@@ -203,6 +205,17 @@ export function PluginPage({ installed, group, hidden = false, onSearch }: Plugi
         >
           {t('pluginLog.quarantinedHint')}
         </Alert>
+      )}
+      {waitsForConsent(plugin) && (
+        <>
+          <Alert tone="warning" title={t('projectPlugins.status.needs-consent')} />
+          <ConsentRequest
+            name={displayName}
+            asks={plugin.missing}
+            disabled={installed.busy || action.busy}
+            onAllow={() => installed.setEveryProject(plugin, true)}
+          />
+        </>
       )}
       {isOn && (
         <ProjectScope installed={installed} plugin={plugin} disabled={installed.busy || action.busy} />
