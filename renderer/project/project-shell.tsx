@@ -23,7 +23,7 @@ import { ChatInput } from './chat/chat-input.tsx'
 import { ChatPanel } from './chat/chat-panel.tsx'
 import { ChatToolbar } from './chat/chat-toolbar.tsx'
 import { useChatFollowing } from './chat/use-chat-following.ts'
-import { startConversation } from './commands/conversation-list.ts'
+import { openConversation, startConversation } from './commands/conversation-list.ts'
 import { askAgent } from './commands/next-message.ts'
 import { openWorkspaceFile } from './commands/project-actions.ts'
 import { ProjectFrame, ProjectTitleMenu } from './frame/project-frame.tsx'
@@ -203,7 +203,7 @@ function ShellWindow({
   const currentConversations = {
     items: conversations,
     currentId: loadedId,
-    onOpen: onOpenConversation,
+    onOpen: (id: string) => openConversation(projectWindow, id),
     onNew: () => void startConversation(projectWindow),
   }
   const browser = desktopBridge()?.browser

@@ -5,7 +5,7 @@ import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 import { NewChatIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
-import { startConversation } from '../commands/conversation-list.ts'
+import { openConversation, startConversation } from '../commands/conversation-list.ts'
 import { AgentAccountPicker } from '../conversation-menu/agent-account-picker.tsx'
 import { ConversationMenu } from '../conversation-menu/conversation-menu.tsx'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
@@ -34,7 +34,7 @@ export function ChatToolbar() {
         conversationId={conversationId}
         runningConversationId={runningConversationId}
         disabled={!conversationId}
-        onOpen={(id) => projectWindow.host.openConversation(id)}
+        onOpen={(id) => openConversation(projectWindow, id)}
         onShowInstructions={() => setInstructionsShown(true)}
       />
       <IconButton

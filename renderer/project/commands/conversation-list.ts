@@ -49,6 +49,16 @@ function turnsUpTo(turns: readonly ShownTurn[], entryId: string): ShownTurn[] {
     : []
 }
 
+/** The next thing is to write, as in a new conversation. */
+export function openConversation(projectWindow: ProjectWindow, id: string) {
+  requestFocus(projectWindow, id)
+  projectWindow.host.openConversation(id)
+}
+
+function requestFocus({ projectId }: ProjectWindow, conversationId: string) {
+  composerDrafts.get({ projectId, conversationId }).update({ focusRequestId: crypto.randomUUID() })
+}
+
 interface NewConversationView extends Pick<ConversationState, 'settings'> {
   id: string
   turns?: ShownTurn[]
@@ -63,8 +73,7 @@ async function openAtOnce(
   const { projectId, conversation: left } = projectWindow
   const { project, lastEventId, eventEpoch = '' } = left
   if (!project || projectWindow.state.creatingConversation) return
-  // The next thing is to write.
-  composerDrafts.get({ projectId, conversationId: id }).update({ focusRequestId: crypto.randomUUID() })
+  requestFocus(projectWindow, id)
   const creating = create()
   stopFollowing(projectWindow)
   projectWindow.set({ creatingConversation: creating })
@@ -100,7 +109,7 @@ function returnTo(projectWindow: ProjectWindow, left: ConversationState, failedI
   const { projectId } = projectWindow
   const former = { projectId, conversationId: left.conversation.id }
   composerDrafts.move({ projectId, conversationId: failedId }, former)
-  composerDrafts.get(former).update({ focusRequestId: crypto.randomUUID() })
+  requestFocus(projectWindow, former.conversationId)
   projectWindow.set({ conversation: { ...left, connection: 'connecting' } }) // at once, for the next letter
   projectWindow.host.openConversation(former.conversationId, true)
 }

@@ -52,6 +52,8 @@ export const INITIAL_CONVERSATION: ConversationState = {
 
 export type ConversationAction =
   | { type: 'initialized'; project: ProjectRecord; detail: ConversationView }
+  /** Another conversation of the project, which `initialized` brings once it has loaded. */
+  | { type: 'chosen'; conversation: ConversationSummary }
   /** The answer to a change of the project, or to a look at it. */
   | { type: 'project-updated'; project: ProjectRecord }
   | { type: 'publication-updated'; projectId: string; publication: PublicationRecord }
@@ -72,6 +74,11 @@ export const conversationStateReducer: ConversationStateReducer = (state, action
   switch (action.type) {
     case 'initialized':
       return { ...loadConversation(state, action.detail), project: action.project }
+    case 'chosen': {
+      const { project, settings, lastEventId, eventEpoch } = state
+      const { conversation } = action
+      return { ...INITIAL_CONVERSATION, project, conversation, settings, lastEventId, eventEpoch }
+    }
     case 'project-updated': {
       // Events tell of the preview, and one may have overtaken the answer.
       const { preview } = state.project ?? action.project

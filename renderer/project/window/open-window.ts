@@ -91,7 +91,23 @@ function successorOf(projectId: string, former: string): Promise<string> {
   return successor
 }
 
-/** Shows another conversation of the project. */
+/**
+ * Shows the composer of another conversation before its messages have loaded, so that the next letter goes there.
+ * Returns false for a conversation that the window doesn't know.
+ */
+export function showComposerOf(projectWindow: ProjectWindow, conversationId: string): boolean {
+  const chosen = projectWindow.state.conversations.find(({ id }) => id === conversationId)
+  if (!chosen) return false
+  if (document.activeElement?.closest('.chat-input')) {
+    const { projectId } = projectWindow
+    composerDrafts.get({ projectId, conversationId }).update({ focusRequestId: crypto.randomUUID() })
+  }
+  stopFollowing(projectWindow)
+  projectWindow.dispatch({ type: 'chosen', conversation: chosen })
+  return true
+}
+
+/** Loads another conversation of the project, and follows its events. */
 export async function switchConversation(
   projectWindow: ProjectWindow,
   conversationId: string,

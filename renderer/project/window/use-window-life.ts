@@ -9,7 +9,7 @@ import { NO_CAPABILITIES } from '../../widgets/composer/mentions/capabilities.ts
 import { followInitialPrompt } from '../commands/initial-prompt.ts'
 import { readLimitResume } from '../commands/limit-resume.ts'
 import { announceSkills } from '../commands/skill-follow-up.ts'
-import { isFollowing, openWindow, stopFollowing, switchConversation } from './open-window.ts'
+import { isFollowing, openWindow, showComposerOf, stopFollowing, switchConversation } from './open-window.ts'
 import type { ProjectWindow } from './project-window.ts'
 import { useWindowState } from './use-project-window.ts'
 import { isBusy, isConnected, isRunning } from './window-values.ts'
@@ -28,13 +28,17 @@ export function useOpenWindow(projectWindow: ProjectWindow, wanted: string | und
   }, [projectWindow, status, generation])
 
   const loaded = useWindowState(({ conversation }) => conversation.conversation?.id)
-  const isReady = useWindowState(({ conversation }) => conversation.phase === 'ready') && status === 'ready'
+  const isOpen = useWindowState(
+    ({ conversation }) => conversation.project !== undefined && conversation.phase !== 'fatal',
+  )
+  const isReady = isOpen && status === 'ready'
   useEffect(() => {
     if (!isReady || !wanted) return
     // After a restart of the service `openWindow` brings the conversation back.
     const isReopening = projectWindow.conversation.connection === 'reconnecting'
     // Back at the loaded conversation before another one had loaded: its events must be subscribed to again.
     if (wanted === loaded && (isReopening || isFollowing(projectWindow))) return
+    if (wanted !== loaded && showComposerOf(projectWindow, wanted)) return // this runs again, for what is shown now
     const switching = new AbortController()
     void switchConversation(projectWindow, wanted, switching.signal)
     return () => switching.abort()
@@ -127,7 +131,10 @@ export function useAfterTurns(projectWindow: ProjectWindow) {
     return () => reading.abort()
   }, [projectWindow, conversationId, isNew, failedTurn, running, changingFiles, provider, profiles])
 
-  const resting = useWindowState((state) => !isBusy(state) && state.conversation.pendingPrompts.length === 0)
+  const resting = useWindowState((state) => {
+    const { phase, pendingPrompts } = state.conversation
+    return phase === 'ready' && !isBusy(state) && pendingPrompts.length === 0
+  })
   useEffect(() => {
     if (resting) void announceSkills(projectWindow)
   }, [projectWindow, resting])

@@ -109,8 +109,13 @@ test('typed commands do what they say, and a draft stays with its conversation',
   await page.getByRole('button', { name: 'New conversation', exact: true }).click()
   await expect.poll(() => prompt.textContent()).toBe('')
   await page.getByRole('button', { name: 'Conversations' }).click()
+  const loaded = Promise.withResolvers<void>()
+  await page.route(/\/conversations\/[\w-]+(\?|$)/, (route) => loaded.promise.then(() => route.fallback()))
   await page.locator('.conversation-entry:not([aria-current])').click()
-  await expect.poll(() => prompt.textContent()).toBe('Half a thought')
+  await page.keyboard.type(', whole')
+  loaded.resolve()
+  await page.locator('.turn').getByText('Done.').waitFor()
+  expect(await prompt.textContent()).toBe('Half a thought, whole')
 })
 
 test('what was being written in a new conversation is there after a restart', async () => {
@@ -166,6 +171,17 @@ test('the box takes every letter while a slow service creates a conversation and
 
   await page.reload() // nothing of it comes back
   await expect.poll(() => prompt.innerText()).toBe('and rain')
+
+  const refused = Promise.withResolvers<void>()
+  await page.route(/\/conversations$/, async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    await refused.promise
+    await route.fulfill({ status: 500, json: { error: 'The disk is full.' } })
+  })
+  await page.getByRole('button', { name: 'New conversation', exact: true }).click()
+  await page.keyboard.type('Or snow')
+  refused.resolve()
+  await expect.poll(() => prompt.innerText()).toBe('and rain\nOr snow')
 })
 
 test('a message that a reload cut off comes back only when the service has not taken it', async () => {
@@ -176,21 +192,22 @@ test('a message that a reload cut off comes back only when the service has not t
     await prompt.fill(text)
     await page.keyboard.press('Enter')
   }
+  let isTaken = true
   await page.route(/\/turns(\?|$)/, async (route) => {
     const { pathname } = new URL(route.request().url())
-    const message = route.request().postDataJSON()
-    if (message.prompt === 'Dig a cave') await ask(pathname.replace('/api', ''), message) // the answer is lost
+    if (isTaken) await ask(pathname.replace('/api', ''), route.request().postDataJSON()) // the answer is lost
   })
-  await send('Dig a cave')
+  await send('Go on')
   await page.locator('.turn').getByText('Digging…').waitFor()
   await page.reload()
   await page.locator('.turn').getByText('Digging…').waitFor()
   expect(await prompt.textContent()).toBe('')
 
-  await send('Add fog')
-  await page.getByRole('list', { name: 'Waiting messages' }).getByText('Add fog').waitFor()
+  isTaken = false
+  await send('Go on') // the same words, which are there once already
+  await page.getByRole('list', { name: 'Waiting messages' }).getByText('Go on').waitFor()
   await page.reload()
-  await expect.poll(() => prompt.innerText()).toBe('Add fog')
+  await expect.poll(() => prompt.innerText()).toBe('Go on')
 })
 
 test('what was written in an archived conversation is there when it is restored', async () => {
