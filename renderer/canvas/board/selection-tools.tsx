@@ -27,6 +27,14 @@ export function SelectionTools({ session }: { session: BoardSession }) {
   const selected = nodes.filter((node) => node.selected)
   const group = selected.length === 1 && selected[0]!.type === 'group' ? selected[0] : undefined
   const canRun = group && !groupRun && nodesToRun(session, group.id).length > 0
+  const { onGroup, onUngroup } = groupActions(session)
+  /** The pressed button goes away with the selection that it was for. */
+  const thenFocusBoard = (act?: () => void) =>
+    act &&
+    (() => {
+      act()
+      focusSurface(session)
+    })
   const run = async (groupId: string) => {
     if ((await runGroup(session, groupId)) === 'up-to-date')
       toast({ title: t('assetCanvas.groupUpToDate'), description: t('assetCanvas.groupUpToDateHint') })
@@ -43,7 +51,8 @@ export function SelectionTools({ session }: { session: BoardSession }) {
       addNodes={(added) => addNodes(session, added)}
       onAssetsAdded={onAssetsAdded}
       onError={(text) => session.report(text)}
-      {...groupActions(session)}
+      onGroup={thenFocusBoard(onGroup)}
+      onUngroup={thenFocusBoard(onUngroup)}
       onRunGroup={canRun ? () => void run(group.id) : undefined}
       groupRun={group && groupRun?.groupId === group.id ? groupRun : undefined}
     />

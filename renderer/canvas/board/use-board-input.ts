@@ -72,20 +72,24 @@ function isForBoard(session: BoardSession, surface: HTMLElement, target: EventTa
 }
 
 /**
- * Who comes back from another board or page has the focus nowhere, and expects to undo what the board shows. Once
- * anything else was clicked or had the focus, the keys may be meant for that.
+ * Who comes back from another board, page or panel has the focus nowhere or on the panel's tab, and expects to undo what
+ * the board shows. Once anything else was clicked or had the focus, the keys may be meant for that.
  */
 function watchFirstUndo(session: BoardSession, surface: HTMLElement, signal: AbortSignal) {
   let hasJustCome = true
   for (const type of ['pointerdown', 'focusout'])
     window.addEventListener(type, () => (hasJustCome = false), { signal, capture: true })
   return (event: KeyboardEvent) =>
-    hasJustCome &&
     undoRedoForKey(event) !== undefined &&
-    isFreeFocus(event.target) &&
+    (isTabOf(surface, event.target) || (hasJustCome && isFreeFocus(event.target))) &&
     session.state.status === 'ready' &&
     isActiveCanvas(surface) &&
     !isCoveredByModal(surface)
+}
+
+function isTabOf(surface: HTMLElement, target: EventTarget | null) {
+  const panel = target instanceof Element && target.closest('[role="tab"]')?.getAttribute('aria-controls')
+  return Boolean(panel && document.getElementById(panel)?.contains(surface))
 }
 
 function listenToKeys(
