@@ -53,7 +53,7 @@ export function BrowserPanel({
     [bridge, browser, projectId],
   )
   useDownloadToasts(bridge.screen)
-  const isBlank = tab?.url === ''
+  const isBlank = state !== undefined && !tab?.url // also without any tab
   useEffect(() => {
     // The closed tab's page had the focus.
     if (isBlank && visible && document.activeElement === document.body) focusAddress(address.current)

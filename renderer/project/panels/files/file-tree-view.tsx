@@ -1,4 +1,13 @@
-import { createContext, use, useEffect, useMemo, useRef, useState, type MouseEvent } from 'react'
+import {
+  createContext,
+  use,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+  type MouseEvent,
+} from 'react'
 import {
   Tree,
   type NodeApi,
@@ -7,6 +16,7 @@ import {
   type TreeApi,
 } from 'react-arborist'
 import { t } from '../../../i18n/translate.ts'
+import { hasLostFocus } from '../../../ui/behavior/lost-focus.ts'
 import { useElementSize } from '../../../ui/behavior/use-element-size.ts'
 import {
   BlankIcon,
@@ -29,6 +39,9 @@ import type { FileList } from './use-file-list.ts'
 
 /** react-arborist keeps ids as keys of plain objects, where a folder named `constructor` would count as open. */
 const treeId = (path: string) => `/${path}`
+
+/** The library would explain in English how to drag, which is switched off. */
+const NO_DRAG_HELP = { screenReaderInstructions: { draggable: '' } }
 
 interface FileTreeViewProps {
   list: FileList
@@ -67,6 +80,16 @@ export function FileTreeView(props: FileTreeViewProps) {
     void tree.scrollTo(treeId(selectedPath!))
   }, [tree, files, list.loading, selectedPath, openFileRequestId, filter])
 
+  const hadFocus = useRef(false)
+  const keepFocus = useEffectEvent(() => {
+    if (!hadFocus.current || !hasLostFocus()) return
+    area?.querySelector<HTMLElement>('[role="tree"]')?.focus()
+    const shown = selectedPath === undefined ? undefined : tree?.get(treeId(selectedPath))
+    if (shown) tree?.focus(shown)
+  })
+  // The focused row may have gone with its file, or with its name.
+  useEffect(() => keepFocus(), [nodes])
+
   const latest = useRef({ onSelect, tree, toggle: list.toggle })
   useEffect(() => {
     latest.current = { onSelect, tree, toggle: list.toggle }
@@ -96,6 +119,8 @@ export function FileTreeView(props: FileTreeViewProps) {
     <div
       ref={setArea}
       className="file-tree"
+      onFocusCapture={() => (hadFocus.current = true)}
+      onBlurCapture={() => (hadFocus.current = false)}
       onContextMenu={(event) => openMenu(event, { path: '', children: nodes })}
     >
       {filter && nodes.length === 0 && !list.loading && (
@@ -108,6 +133,7 @@ export function FileTreeView(props: FileTreeViewProps) {
             data={nodes}
             searchTerm={filter}
             aria-label={t('workspace.files')}
+            accessibility={NO_DRAG_HELP}
             width="100%"
             height={height}
             rowHeight={24}
