@@ -8,7 +8,6 @@ export function useTabCrowding(tabList: ElementRef, tabs: string): string {
   const [crowding, setCrowding] = useState('')
   useLayoutEffect(() => {
     const list = tabList.current!
-    showActiveTab(list)
     const measure = () => {
       const { scrollLeft, scrollWidth, clientWidth } = list
       const beyond = scrollWidth - clientWidth
@@ -20,10 +19,17 @@ export function useTabCrowding(tabList: ElementRef, tabs: string): string {
       setCrowding(states.filter(Boolean).join(' '))
     }
     const resized = new ResizeObserver(measure)
-    for (const element of [list, ...list.children]) resized.observe(element)
+    for (const element of list.children) resized.observe(element)
+    // The list gets narrower when the active panel's buttons appear beside it.
+    const listResized = new ResizeObserver(() => {
+      showActiveTab(list)
+      measure()
+    })
+    listResized.observe(list)
     list.addEventListener('scroll', measure)
     return () => {
       resized.disconnect()
+      listResized.disconnect()
       list.removeEventListener('scroll', measure)
     }
   }, [tabList, tabs])
