@@ -28,6 +28,7 @@ test.each([
   { text: '/compact now|', found: { start: 0, end: 12, trigger: '/', query: 'compact now' } },
   { text: '/compact| now', found: { start: 0, end: 8, trigger: '/', query: 'compact' } },
   { text: '/compact now\n|' },
+  { text: '/later 30m go|' },
 ])('$text is being typed', ({ text, found }) => {
   const cursor = text.indexOf('|')
   const prompt = text.replace('|', '')

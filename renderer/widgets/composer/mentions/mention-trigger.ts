@@ -17,8 +17,12 @@ export function findMentionTrigger(text: string, cursor: number): MentionTrigger
   return { start: match.index, end: cursor, trigger, query: match[2]!.toLowerCase() }
 }
 
-/** A command that already has an argument, such as "/compact keep the plan". */
+/**
+ * A command that already has an argument, such as "/compact keep the plan". After "/later" comes a whole message, which
+ * no list helps with.
+ */
 export function findSlashCommand(text: string, cursor: number): MentionTrigger | undefined {
-  if (cursor !== text.length || !/^\/\S*[^\S\n\r]/.test(text) || /[\n\r]/.test(text)) return undefined
+  if (cursor !== text.length || !/^\/(?!later\s)\S*[^\S\n\r]/i.test(text) || /[\n\r]/.test(text))
+    return undefined
   return { start: 0, end: cursor, trigger: '/', query: text.slice(1).toLowerCase() }
 }

@@ -59,11 +59,9 @@ export function pluginCommandWord({ id, slash }: PluginCommandView): string {
   return slash || id.slice(id.indexOf(':') + 1)
 }
 
-/** These two stay listed while their argument is typed. */
-const WITH_ARGUMENT = ['compact', 'later']
-
+/** "/compact" stays listed while its argument is typed. */
 function matchesCommand(command: string, query: string) {
-  return command.startsWith(query) || (WITH_ARGUMENT.includes(command) && query.startsWith(`${command} `))
+  return command.startsWith(query) || (command === 'compact' && query.startsWith('compact '))
 }
 
 function commandItems(offered: OfferedCommands) {
