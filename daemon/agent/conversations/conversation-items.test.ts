@@ -118,6 +118,13 @@ test('a turn reads back as it was shown', () => {
   ])
 })
 
+test('the work on a message that waited begins when the turn before it has ended', () => {
+  const waited = { role: 'user', content: 'Then some fog', timestamp: 1500 }
+  const entries = branch(user('Build'), assistant([text('Done')]), { type: 'message', message: waited })
+  const [, , last] = conversationItems(entries)
+  expect(last).toMatchObject({ text: 'Then some fog', timestamp: 2000 })
+})
+
 test('a turn that never ended is interrupted, unless an agent may still work on it', () => {
   const entries = branch(
     user('Build'),

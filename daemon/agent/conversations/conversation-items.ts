@@ -160,7 +160,9 @@ class BranchReader {
   #readMessage(entry: SessionMessageEntry) {
     const { message } = entry
     const isComplete = message.role === 'assistant' && !this.#options.answersFromStart
-    const time = isComplete ? entryTime(entry) : messageTime(entry)
+    let time = isComplete ? entryTime(entry) : messageTime(entry)
+    // A message that waited was sent during the turn before its own.
+    if (message.role === 'user' && time !== undefined) time = Math.max(time, this.#lastMessageTime ?? 0)
     if (time !== undefined) this.#lastMessageTime = time
     if (message.role === 'user') this.#readUserMessage(entry.id, message, time)
     if (message.role === 'assistant') this.#readAssistantMessage(entry.id, message, time)

@@ -26,13 +26,22 @@ const CATEGORIES = new Map([
 ])
 const FIRST_CATEGORIES = ['edit', 'read', 'command']
 
-/** One line for what a group of tool calls did: "Edited 2 files, ran a command". */
-export function toolGroupSummary(tools: readonly ToolCall[], plugins: readonly NamedPlugin[]): string {
+/**
+ * One line for what a group of tool calls did: "Edited 2 files, ran a command". The last calls of a turn that the person
+ * stopped count as failed, too, but didn't fail.
+ */
+export function toolGroupSummary(
+  tools: readonly ToolCall[],
+  plugins: readonly NamedPlugin[],
+  isStopped = false,
+): string {
   const done = tools.filter(({ status }) => status !== 'failed')
   const groups = [...Map.groupBy(done, categoryOf)].toSorted(([one], [other]) => weight(one) - weight(other))
   const phrases = groups.map(([category, calls]) => phrase(category, calls, plugins))
-  const failed = tools.length - done.length
+  const stopped = isStopped ? tools.length - 1 - tools.findLastIndex(({ status }) => status !== 'failed') : 0
+  const failed = tools.length - done.length - stopped
   if (failed > 0) phrases.push(t(`timeline.summary.${failed === 1 ? 'actionFailed' : 'actionsFailed'}`))
+  if (stopped > 0) phrases.push(t(`timeline.summary.${stopped === 1 ? 'actionStopped' : 'actionsStopped'}`))
   if (phrases.length === 0) return t('timeline.summary.usedTools')
   return upperFirst(phrases.join(t('timeline.summary.separator')))
 }

@@ -16,10 +16,12 @@ interface ToolGroupProps {
   tools: readonly ToolCall[]
   /** The agent thinks after the last call. */
   thinking: boolean
+  /** The person stopped the turn during the last of the calls. */
+  stopped?: boolean
 }
 
 /** Consecutive tool calls: one collapsible line, with the media that they made below it. */
-export const ToolGroup = memo(function ToolGroup({ tools, thinking }: ToolGroupProps) {
+export const ToolGroup = memo(function ToolGroup({ tools, thinking, stopped }: ToolGroupProps) {
   const { plugins } = useTimelineScope()
   const busy = tools.some(({ status }) => status === 'inProgress')
   const running =
@@ -28,7 +30,7 @@ export const ToolGroup = memo(function ToolGroup({ tools, thinking }: ToolGroupP
   const thinkingOnly = thinking && !running
   const look = running
     ? runningToolPresentation(running, plugins)
-    : { icon: toolGroupIcon(tools), label: toolGroupSummary(tools, plugins) }
+    : { icon: toolGroupIcon(tools), label: toolGroupSummary(tools, plugins, stopped) }
   const label = running ? toolGroupLabel(running, look.label, plugins) : look.label
   const text = thinkingOnly ? t('timeline.thinking') : label
   const pending = tools.filter((item) => isGeneration(item) && isOpenCall(item))
@@ -69,6 +71,7 @@ export const ToolGroup = memo(function ToolGroup({ tools, thinking }: ToolGroupP
 function isSameGroup(before: ToolGroupProps, after: ToolGroupProps) {
   return (
     before.thinking === after.thinking &&
+    before.stopped === after.stopped &&
     before.tools.length === after.tools.length &&
     before.tools.every((tool, at) => tool === after.tools[at])
   )

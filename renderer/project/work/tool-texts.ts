@@ -313,6 +313,8 @@ addTexts({
     summary: {
       actionFailed: ['an action failed', '一项操作失败'],
       actionsFailed: ['some actions failed', '部分操作失败'],
+      actionStopped: ['an action was stopped', '一项操作已停止'],
+      actionsStopped: ['some actions were stopped', '部分操作已停止'],
       editedFile: ['edited a file', '编辑了一个文件'],
       editedFiles: ['edited {{count}} files', '编辑了 {{count}} 个文件'],
       playtested: ['tested the game', '测试了游戏'],

@@ -45,6 +45,13 @@ test.each<[ToolCall[], string]>([
   expect(toolGroupSummary(tools, [])).toBe(summary)
 })
 
+test('what the person stopped has not failed', () => {
+  const [broken, stopped] = [call('x', {}, { status: 'failed' }), call('bash', {}, { status: 'failed' })]
+  expect(toolGroupSummary([broken, edit('a'), stopped], [], true)).toBe(
+    'Edited a file, an action failed, an action was stopped',
+  )
+})
+
 test.each([
   ['generateSprite_sheet', 'Generate sprite sheet'],
   ['get_url', 'Get URL'],

@@ -15,6 +15,8 @@ interface WorkItemsProps {
   images?: PromptImage[]
   /** The turn's outcome, when it adds an error at the end. */
   failed?: boolean
+  /** The person ended the turn. */
+  stopped?: boolean
   running?: boolean
   activeRetryId?: string
 }
@@ -22,7 +24,8 @@ interface WorkItemsProps {
 /** A long run has thousands of steps, so only the newest page is shown at first. */
 const PAGE = 100
 
-export function WorkItems({ items, images, failed = false, running = false, activeRetryId }: WorkItemsProps) {
+export function WorkItems(props: WorkItemsProps) {
+  const { items, images, failed = false, stopped = false, running = false, activeRetryId } = props
   const error = failed || running ? closingError(items, running) : undefined
   const [limit, setLimit] = useState(PAGE)
   const first = Math.max(0, items.length - limit)
@@ -35,7 +38,15 @@ export function WorkItems({ items, images, failed = false, running = false, acti
       )}
       {items.slice(first).map((entry) => {
         if (entry.kind === 'tool-group') {
-          return <ToolGroup key={entry.id} tools={entry.tools} thinking={entry.thinking} />
+          const isLast = entry === items.at(-1)
+          return (
+            <ToolGroup
+              key={entry.id}
+              tools={entry.tools}
+              thinking={entry.thinking}
+              stopped={stopped && isLast}
+            />
+          )
         }
         if (entry.kind === 'thinking') return <ThinkingIndicator key={entry.id} />
         const { item } = entry

@@ -66,7 +66,12 @@ export function WorkSummary({ display }: { display: TurnDisplay }) {
   const duration = durationMs < 1000 ? formatDuration(0) : formatDuration(Math.round(durationMs / 1000))
   const items = () => (
     <>
-      <WorkItems items={work} images={user?.images} failed={status === 'failed'} />
+      <WorkItems
+        items={work}
+        images={user?.images}
+        failed={status === 'failed'}
+        stopped={status === 'cancelled'}
+      />
       {status === 'cancelled' && work.length === 0 && (
         <p className="work-note">{t(hadThinking ? 'timeline.stoppedThinking' : 'timeline.stoppedBefore')}</p>
       )}
