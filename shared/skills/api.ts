@@ -115,7 +115,8 @@ export type SkillSource =
   | { type: 'directory'; path: string }
   /** `name` is the ZIP file's, without its ending. */
   | { type: 'archive'; name?: string }
-  | { type: 'market'; version: string }
+  /** `host` is the market's. Without one the Skill came with the application. */
+  | { type: 'market'; version: string; host?: string }
 
 export interface InstalledSkill {
   name: string

@@ -75,7 +75,7 @@ test('a Skill comes with those that it links to, and is updated until the person
 
   const art = { name: 'art', scope: 'global' }
   expect((await ask('POST /skills/market/install', art)).body.installed).toMatchObject([
-    { name: 'art', collection: 'kit', source: { type: 'market' } },
+    { name: 'art', collection: 'kit', source: { type: 'market', host: 'market.test' } },
     { name: 'sound' },
   ])
   expect(await ask('POST /skills/market/install', art)).toMatchObject({

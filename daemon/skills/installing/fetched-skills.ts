@@ -33,6 +33,8 @@ export interface SkillDownload {
   name: string
   version: string
   archive: Buffer
+  /** Of the market that it was downloaded from. */
+  host?: string
 }
 
 export type GitHubFetches = Pick<GitHubLookups, 'gitHubCommit' | 'downloadGitHub'>
@@ -99,7 +101,10 @@ export function withDownloads<Result>(
     for (const [position, { archive }] of downloads.entries())
       await unpack(archive, { to: folder, file: join(temporary, `${position}.zip`) })
     const sources = new Map(
-      downloads.map(({ name, version }) => [name, { type: 'market' as const, version }] as const),
+      downloads.map(({ name, version, host }) => [
+        name,
+        { type: 'market' as const, version, ...(host && { host }) },
+      ]),
     )
     const [first] = downloads
     return work({

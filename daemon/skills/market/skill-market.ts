@@ -234,7 +234,7 @@ export class SkillMarket {
     })
     if (archive.length !== size || sha256(archive) !== digest)
       throw new SkillMarketError(`${name} didn't download as the market signed it.`, 502)
-    return { name, version, archive }
+    return { name, version, archive, host: new URL(url).host }
   }
 }
 

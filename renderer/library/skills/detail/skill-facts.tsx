@@ -63,6 +63,6 @@ export function skillSourceLabel(source: SkillSource): string {
     case 'archive':
       return source.name ? t('skills.sourceZipNamed', { name: source.name }) : t('skills.sourceZip')
     case 'market':
-      return t('skills.sourceMarket')
+      return source.host ?? t('skills.sourceMarket')
   }
 }
