@@ -4,6 +4,7 @@ import type { NetworkSettings } from '#shared/core/network-settings.ts'
 import type { BrowserSettings } from '#shared/game/api.ts'
 import type { OnboardingUpdate } from '#shared/models/api.ts'
 import { request } from '../request.ts'
+import { listProjects } from './projects.ts'
 
 export function getAgentInstructions() {
   return request('GET /settings/agent-instructions')
@@ -79,6 +80,7 @@ export function saveOnboarding(change: OnboardingUpdate) {
   return request('PUT /settings/onboarding', { body: change })
 }
 
-export function getUsage() {
-  return request('GET /usage')
+export async function getUsage() {
+  const [usage, projects] = await Promise.all([request('GET /usage'), listProjects()])
+  return { ...usage, projects } // with names in the person's language
 }

@@ -36,14 +36,15 @@ const MAX_PROJECTS = 8
 const currentDay = () => localDate(Date.now())
 
 export function UsageStats() {
-  const { data: report, error } = useRead(['usage'], getUsage)
+  const { data: usage, error } = useRead(['usage'], getUsage)
   const [range, setRange] = useState<UsageRange>('30d')
   const [color, setColor] = useState(readUsageColor)
   const [isSharing, setSharing] = useState(false)
   const today = currentDay()
-  const { models } = useModelCatalog({
-    agentRuntimes: report?.rows.some(({ provider }) => isAgentRuntimeId(provider)),
+  const { models, status } = useModelCatalog({
+    agentRuntimes: usage?.rows.some(({ provider }) => isAgentRuntimeId(provider)),
   })
+  const report = status === 'loading' ? undefined : usage // it has only the models' ids
   const summary = useMemo(
     () => report && withModelNames(summarizeUsage(report, range, today), models),
     [report, range, today, models],

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { hasInsetWindowButtons } from '../../client/desktop-bridge.ts'
+import { projectName } from '../../client/project-name.ts'
 import { t } from '../../i18n/translate.ts'
 import '../command-menu/texts.ts'
 import { conversationRoute, projectRoute, type PageName } from '../../navigation/hash-routes.ts'
@@ -140,7 +141,7 @@ function RailProjectEntry({ project, menuItems, actions, onOpen, ...entry }: Rai
     <SidebarProjectEntry
       {...entry}
       id={project.id}
-      name={project.name}
+      name={projectName(project)}
       updatedAt={project.updatedAt}
       cover={<ProjectCoverThumb project={project} className="sidebar-app-cover" iconSize={18} />}
       route={route}

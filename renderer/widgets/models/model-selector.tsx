@@ -58,7 +58,8 @@ export function ModelSelector(props: ModelSelectorProps) {
     )
   }
 
-  const name = current.name ?? catalogStatusText(status)
+  const isNameKnown = current.record !== undefined || status !== 'loading' // until then there is only an id
+  const name = (isNameKnown ? current.name : undefined) ?? catalogStatusText(status)
   const description = [
     isChat && name,
     current.hasLevels && t('modelSelector.reasoning', { level: reasoningLevelLabel(current.level) }),
