@@ -71,6 +71,10 @@ test('nodes are dragged, copied, grouped and deleted, and each is one undo step,
   await lookAtHome()
   await page.keyboard.press('Control+z')
   await expect.poll(async () => (await savedNodes()).map(({ id }) => id)).toEqual(['a', 'b'])
+
+  await page.getByRole('tab', { name: 'Canvas' }).click() // as after a look at another panel
+  await page.keyboard.press('Control+Shift+z')
+  await expect.poll(async () => (await savedNodes()).map(({ id }) => id)).toEqual(['a'])
 })
 
 test('a box selects nodes but not their edges, and a click on one of them brings its panel into view', async () => {
