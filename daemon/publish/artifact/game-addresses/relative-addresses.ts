@@ -27,8 +27,12 @@ const IMPORTED_ADDRESS = /(?<=(?<![.@\w$])(?:(?:from|import)\s*["']|import\(\s*[
 
 /** A text that begins with "/" and a name, or with "/" and a name's beginning. */
 const ROOT_TEXT = /["'`}=(]\\?\/([^"'`\\/?#$<>()+\n]+)(\$\{|["'`]\s*\+)?/g
-/** As in `fetch("/" + name)` and `location.href = "/"`, but not in `folder + "/" + name`. */
-const ROOT_ALONE = /(?<!\+\s*)["'`]\/(?:["'`]\s*\+|\$\{)|\blocation(?:\.\w+)?\s*[=(]\s*["'`]\/["'`?#]/
+/**
+ * A start to which the code adds the rest: `"/" + name`, but not `folder + "/" + name`; `root = "/"`, `{ BASE_URL: "/" }`,
+ * `setBaseURL("/")` and `location.origin`. Also the way back to the first page, as `location.href = "/"`.
+ */
+const ROOT_ALONE =
+  /(?<!\+\s*)["'`]\/(?:["'`]\s*\+|\$\{)|(?:(?<![=!])[=:?|]|\b(?:location\.\w+|\w*(?:root|path|url|base))\()\s*["'`]\/["'`?#]|\blocation\.origin\b/i
 
 /** Whether a text may hold an address from the root that leads to a file of the game. */
 export function namesFiles(text: string, { names, base }: GamePlace): boolean {
