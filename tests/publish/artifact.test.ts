@@ -15,6 +15,7 @@ import {
   createGameArchive,
   createPluginArchive,
   filesIn,
+  gameAddresses,
   secretFilesIn,
   type GameArchive,
 } from '../../daemon/publish/artifact/archive.ts'
@@ -400,6 +401,18 @@ describe('building', () => {
     expect(await read('main.css')).toBe('@import "./js/b.css"; b { background: url("./art/a.png") }')
   })
 
+  test.each([
+    [`const ROOT = '/'`, true],
+    ['const env = { BASE_URL: "/" }', true],
+    ['load.setBaseURL("/")', true],
+    ['location.origin + "/" + name', true],
+    ['folder + "/" + name, path.split("/"), path === "/", fetch("/api/art")', false],
+  ])('code that may ask for files at the root gets help in a folder: %s', async (code, isHelped) => {
+    const folder = await folderWith({ 'index.html': `<script>${code}</script>`, 'art/a.png': '' })
+    const { changed } = await gameAddresses({ folder, isBuilt: false, isExport: false })
+    expect([...changed.keys()]).toEqual(isHelped ? ['brivalto-addresses.js', 'index.html'] : [])
+  })
+
   test('a build for another folder of a server loses that base', async () => {
     const project = await game({
       ...builtBy(''),
@@ -527,6 +540,8 @@ test('the contents are those of a static game or of the last build', async () =>
     'package.json': { scripts, dependencies: { electron: '*' } },
   })
   expect(await publishContents(plain)).toMatchObject({ source: 'files', opensFromFolder: true })
+  const module = await game({ 'index.html': '<script type="module" src="game.js"></script>', 'game.js': '' })
+  expect((await publishContents(module)).opensFromFolder).toBeUndefined()
   const folder = await temporaryFolder()
   await (await builder()).buildFolder(plain, folder)
   expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('x')

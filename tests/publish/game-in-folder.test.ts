@@ -25,6 +25,7 @@ const GAME = {
     const LISTEN = "onmessage = async ({ data }) => postMessage((await (await fetch(data)).json()).name)"`,
   'worker.js': `importScripts('/lib/found.js')
     onmessage = async () => postMessage((await (await fetch('/levels/1.json')).json()).name === found && found)`,
+  'speaker.js': `fetch('/levels/1.json').then((file) => file.json()).then(({ name }) => postMessage(name))`,
   'lib/found.js': 'var found = "found"',
   'levels/1.json': { name: 'found' },
   'art/fox 1.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
@@ -55,6 +56,7 @@ const WAYS = [
   `document.head.appendChild(document.createElement('style')).append('body { background: url(/art/a.svg) }'),
     Promise.resolve().then(() => /\\/.+\\/art/.test(document.querySelector('style').textContent) && 'found')`,
   `heard(new Worker('/worker.js'))`,
+  `heard(new Worker('/speaker.js'))`,
   `heard(new Worker(URL.createObjectURL(new Blob([LISTEN]))))`,
   `new Request('/api/levels').url === location.origin + '/api/levels' && new Audio().src === '' && 'found'`,
 ]

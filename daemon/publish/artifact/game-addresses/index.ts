@@ -44,8 +44,8 @@ const DATA = /\.(?:json|gltf|tmj)$/i
 /** Others are parts that the game puts into its page. */
 const WHOLE_PAGE = /<(?:!doctype|html|head)\b/i
 const MODULE = /<script\b[^>]*\stype\s*=\s*["']?module\b/i
-/** A worker hears its page, or loads scripts of its own. */
-const WORKER = /\bonmessage\b|\baddEventListener\(\s*["'`]message\b|\bimportScripts\(/
+/** A worker talks to its page, or loads scripts of its own. */
+const WORKER = /\b(?:onmessage|postMessage)\b|\baddEventListener\(\s*["'`]message\b|\bimportScripts\(/
 /** Scripts and styles without which a page stays white. A missing icon does no harm. */
 const LOADED_FILE =
   /<(?:script|link)\b[^>]*?\s(?:src|href)\s*=\s*["']?(\/[^/"'\s>?#][^"'\s>?#]*\.(?:css|m?js))\b/gi
@@ -60,12 +60,12 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
   const page = pages.find(({ path }) => path === 'index.html')?.text.replace(/<!--.*?-->/gs, '') ?? ''
 
   const paths = new Set(files)
-  const { base, missing } = placeOfPage(page, paths)
+  const { base = baseOfExport(folder), missing } = placeOfPage(page, paths)
   const names = new Set(['', ...files.map((path) => path.replace(/\/.*/s, ''))])
   const place: GamePlace = { files: paths, names, base }
   const tuning = isExport && !MODULE.test(page) ? tuningOf(folder, paths) : undefined
-  const scriptFrom = (path: string) =>
-    pageScript({ folder: topFrom(path), base: place.base, names: [...names], tuning })
+  const callFrom = (path: string) =>
+    scriptCall({ folder: topFrom(path), base: place.base, names: [...names], tuning })
 
   const changed = new Map<string, string>()
   const change = (path: string, before: string, after: string) => {
@@ -75,7 +75,7 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
   const relativeCodes = code.map(({ path, text }) => {
     const relative = relativeCode(text, path, place)
     const isWorker = WORKER.test(text) && namesFiles(relative, place)
-    change(path, text, isWorker ? withWorkerScript(relative, scriptFrom(path)) : relative)
+    change(path, text, isWorker ? withWorkerScript(relative, callFrom(path)) : relative)
     return relative
   })
   const unsigned = [...changed.keys()]
@@ -83,10 +83,11 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
 
   const remaining = [...relativePages, ...relativeCodes, ...data.map(({ text }) => text)]
   const hasScript = tuning !== undefined || remaining.some((text) => namesFiles(text, place))
-  if (hasScript) changed.set(SCRIPT_NAME, scriptFrom(SCRIPT_NAME))
+  if (hasScript) changed.set(SCRIPT_NAME, `${callFrom(SCRIPT_NAME)}\n${scriptText()}`)
   pages.forEach(({ path, text }, at) => {
     const relative = relativePages[at]!
-    const getsScript = hasScript && WHOLE_PAGE.test(text) && !text.includes(SCRIPT_NAME)
+    const isWhole = path === 'index.html' || WHOLE_PAGE.test(text)
+    const getsScript = hasScript && isWhole && !text.includes(SCRIPT_NAME)
     change(path, text, getsScript ? withScript(relative, topFrom(path) + SCRIPT_NAME) : relative)
   })
   return {
@@ -105,8 +106,13 @@ function placeOfPage(page: string, files: Set<string>) {
   const folders = elsewhere.flatMap((address) =>
     [...address.matchAll(/\//g)].map(({ index }) => address.slice(0, index + 1)),
   )
-  const base = folders.find((folder) => elsewhere.some((address) => isIn(folder, address))) ?? '/'
-  return { base, missing: elsewhere.find((address) => !isIn(base, address)) }
+  const base = folders.find((folder) => elsewhere.some((address) => isIn(folder, address)))
+  return { base, missing: elsewhere.find((address) => !isIn(base ?? '/', address)) }
+}
+
+/** The pages of an exported game that was brought back have lost their base, and its code still has it. */
+function baseOfExport(folder: string) {
+  return /"base":"([^"]+)"/.exec(readText(folder, SCRIPT_NAME))?.[1] ?? '/'
 }
 
 function tuningOf(folder: string, files: Set<string>) {
@@ -114,24 +120,34 @@ function tuningOf(folder: string, files: Set<string>) {
   return file && { file, text: Buffer.from(readText(folder, file), 'latin1').toString() }
 }
 
-function pageScript(game: object) {
+function scriptText() {
+  return readFileSync(SCRIPT, 'latin1').replace(/^export /m, '')
+}
+
+function scriptCall(game: object) {
   // Whatever the page's encoding, ASCII reads the same.
   const settings = JSON.stringify(game).replace(
     /[^\0-\x7f]/g,
     (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
   )
-  return `(${readFileSync(SCRIPT, 'latin1')
-    .replace(/^export /m, '')
-    .trim()})(${settings})`
+  return `findFilesInFolder(${settings})`
 }
 
 function withScript(page: string, address: string) {
   return insertBridge(Buffer.from(page, 'latin1'), address).toString('latin1')
 }
 
-/** A page that loads the same file has the script already. */
-function withWorkerScript(code: string, script: string) {
-  return code.replace(/^(?:\s*(["'])use strict\1)?/, (directive) => `${directive};self.document||${script};`)
+/**
+ * A page that loads the same file has the script already, and so has the file when an exported game is packed again. The
+ * script stands at the end, so that errors name the game's own lines.
+ */
+function withWorkerScript(code: string, call: string) {
+  if (code.includes('findFilesInFolder')) return code
+  const start = code.replace(
+    /^(?:\s*(["'])use strict\1)?/,
+    (directive) => `${directive};globalThis.self&&!self.document&&${call};`,
+  )
+  return `${start}\n${scriptText()}`
 }
 
 function readText(folder: string, path: string) {

@@ -17,10 +17,11 @@ export function findFilesInFolder(game) {
     if (!isAddress || /^(?:#|data:|blob:|$)/.test(address)) return address
     try {
       const url = new URL(address, document ? document.baseURI : location.href)
-      const isOnServer = url.protocol === folder.protocol && url.host === folder.host
-      if (!isOnServer || url.pathname.startsWith(folder.pathname)) return address
+      if (url.protocol !== folder.protocol || url.host !== folder.host) return address
       const path = url.pathname.replace(/^\/[a-z]:(?=\/)/i, '') // a file's drive, on Windows
-      const rest = path.slice(path.startsWith(game.base) ? game.base.length : 1)
+      const hasBase = game.base !== '/' && path.startsWith(game.base)
+      if (!hasBase && url.pathname.startsWith(folder.pathname)) return address
+      const rest = path.slice(hasBase ? game.base.length : 1)
       const isOfGame = names.has(decodeURIComponent(rest.split('/', 1)[0]))
       return isOfGame ? folder.href + rest + url.search + url.hash : address
     } catch {
@@ -30,7 +31,7 @@ export function findFilesInFolder(game) {
   const inStyle = (text) =>
     typeof text === 'string'
       ? text.replace(
-          /(\burl\(\s*)(["']|&quot;|)(.*?)(?=\2\s*\))/gi,
+          /(\burl\(\s*)(?!["']?data:)(["']|&quot;|)(.*?)(?=\2\s*\))/gi,
           (_, start, quote, address) => start + quote + inFolder(address),
         )
       : text
@@ -42,7 +43,7 @@ export function findFilesInFolder(game) {
   // The address of a link may be a route of the game, which reads it when the link is clicked.
   const inMarkup = (text) =>
     typeof text === 'string'
-      ? inStyle(text).replace(/<(?!a\b)[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi, (tag) =>
+      ? inStyle(text).replace(/<(?!a\s)[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi, (tag) =>
           tag.replace(/(\s([\w:]+)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/g, (_, start, name, value) => {
             const [, quote, address] = /^(["']?)(.*?)\1$/s.exec(value)
             return start + quote + inAttribute(name, address) + quote
