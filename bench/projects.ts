@@ -56,7 +56,7 @@ async function exportFiles(project: ProjectRecord, archive: string): Promise<Mea
     await rm(archive, { force: true })
     await promisify(execFile)('zip', ['-qr6', archive, '.'], { cwd: project.workspacePath })
   }
-  const ours = await medianTime(async () => void (await exportProjectArchive(project)).destroy())
+  const ours = await medianTime(async () => void (await exportProjectArchive(project)).archive.destroy())
   return { what: 'Exporting it', ours, reference: await medianTime(zip), referenceName: 'zip -6', limit: 1.5 }
 }
 
@@ -69,7 +69,7 @@ async function exportLargeFile(workspacePath: string): Promise<Measurement> {
   const before = process.memoryUsage().rss
   let most = before
   const watch = setInterval(() => (most = Math.max(most, process.memoryUsage().rss)), 20)
-  ;(await exportProjectArchive(recordOf(workspacePath))).destroy()
+  ;(await exportProjectArchive(recordOf(workspacePath))).archive.destroy()
   clearInterval(watch)
   return {
     what: 'Memory for exporting 2 GB',

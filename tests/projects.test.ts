@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { temporaryFolder } from './support/temporary-folder.ts'
@@ -100,6 +100,25 @@ test('projects are made, shown, changed and removed', async () => {
     expect(await ask(method, path, body)).toEqual([code, expect.objectContaining({ error })])
   expect((await ask('POST', '/projects', { type: 'plugin' }))[0]).toBe(400)
 })
+
+/** Root may read everything, so CI runs this file a second time without its rights. */
+test.skipIf(process.getuid?.() === 0 || process.platform === 'win32')(
+  'copies lack what the account may not read, and say so',
+  async () => {
+    const service = await startTestService()
+    const { id, workspacePath } = await service.call('POST /projects', { body: { name: 'Fox' } })
+    await write(workspacePath, { 'db/data/table': '', 'db/dump': '', 'db/notes.txt': 'open' })
+    const closed = ['db/data', 'db/dump']
+    for (const path of closed) await chmod(join(workspacePath, path), 0)
+    onTestFinished(() => chmod(join(workspacePath, 'db/data'), 0o700)) // so that it can be removed
+
+    const exported = await service.request(`/projects/${id}/export`, { method: 'POST' })
+    expect([exported.status, exported.headers.get('x-left-out')]).toEqual([200, 'db%2Fdata%2C%20db%2Fdump'])
+    const copy = await service.call('POST /projects/:projectId/duplicate', { params: { projectId: id } })
+    expect(copy.leftOut?.split(', ').sort()).toEqual(closed)
+    expect(await readdir(join(copy.workspacePath, 'db'))).toEqual(['notes.txt'])
+  },
+)
 
 test('a project says that its folder is gone, and that it is back', async () => {
   const ask = client(await startTestService())

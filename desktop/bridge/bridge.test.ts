@@ -120,7 +120,7 @@ test('copied folders are walked once, without following links', async () => {
 test('a download is saved whole or not at all, and touches no other file', async () => {
   const server = createServer(({ url }, response) => {
     if (url === '/refused') response.writeHead(409).end('{"error":"Busy"}')
-    else if (url === '/whole') response.end('archive')
+    else if (url === '/whole') response.setHeader('x-left-out', 'db%2Fdata').end('archive')
     else response.write('half', () => response.destroy())
   })
   const runtime = { url: await listen(server, 0), token: '' }
@@ -135,8 +135,8 @@ test('a download is saved whole or not at all, and touches no other file', async
   expect(await save('/refused')).toEqual({ status: 'refused', code: 409, body: { error: 'Busy' } })
   expect(await save('/whole', async () => undefined)).toEqual({ status: 'canceled' })
   expect(await Promise.all([save('/whole'), save('/whole')])).toEqual([
-    { status: 'saved' },
-    { status: 'saved' },
+    { status: 'saved', leftOut: 'db/data' },
+    { status: 'saved', leftOut: 'db/data' },
   ])
   await expect(save('/broken')).rejects.toThrow()
   const contents = (await readdir(folder)).map(async (name) => [

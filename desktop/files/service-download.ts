@@ -48,7 +48,8 @@ export async function saveServiceDownload({
     const target = await chooseFile(safeFileName(fileName))
     if (!target) return { status: 'canceled' }
     await saveWhole(response, target)
-    return { status: 'saved' }
+    const leftOut = response.headers['x-left-out']
+    return { status: 'saved', ...(leftOut && { leftOut: decodeURIComponent(String(leftOut)) }) }
   } finally {
     response.destroy()
   }

@@ -1,32 +1,45 @@
 import { routePath } from '#shared/api.ts'
 import { diagnosticsFileName } from '#shared/core/diagnostics.ts'
+import { t } from '../i18n/translate.ts'
 import { apiErrorFromResponse } from './api-error.ts'
 import { opaqueBlobUrl } from './blob-url.ts'
 import { desktopBridge } from './desktop-bridge.ts'
-import { requestBytes, requestResponse } from './request.ts'
+import { requestResponse } from './request.ts'
+import './texts.ts'
 import { assertWorkspaceVersion, getWorkspaceVersion } from './workspace-versions.ts'
 
 const DIAGNOSTICS_TIMEOUT = 15_000
 
-/** Saves a project's web build or its whole archive. False when the person closed the save dialog. */
+interface SavedDownload {
+  /** Says what the file lacks, for the person. */
+  missing?: string
+}
+
+/** Saves a project's web build or its whole archive. `undefined` when the person closed the save dialog. */
 export async function saveServiceDownload(
   kind: 'web' | 'project',
   projectId: string,
   fileName: string,
   workspaceVersion = getWorkspaceVersion(projectId),
-): Promise<boolean> {
+): Promise<SavedDownload | undefined> {
   assertWorkspaceVersion(projectId, workspaceVersion)
   const route = kind === 'web' ? 'POST /projects/:projectId/build' : 'POST /projects/:projectId/export'
   const params = { projectId }
   const bridge = desktopBridge()
   if (!bridge?.saveServiceDownload) {
     const headers = { 'x-workspace-version': workspaceVersion }
-    saveBlob(await requestBytes(route, { params, headers }), fileName)
-    return true
+    const response = await requestResponse(route, { params, headers })
+    saveBlob(await response.blob(), fileName)
+    return { missing: missingText(decodeURIComponent(response.headers.get('x-left-out') ?? '')) }
   }
   const result = await bridge.saveServiceDownload(routePath(route, { params }), workspaceVersion, fileName)
   if (result.status === 'refused') throw apiErrorFromResponse(result.code, result.body)
-  return result.status === 'saved'
+  return result.status === 'saved' ? { missing: missingText(result.leftOut) } : undefined
+}
+
+/** A sentence about what a copy of a project lacks; `undefined` for a whole copy. */
+export function missingText(leftOut: string | undefined): string | undefined {
+  return leftOut ? t('api.leftOut', { paths: leftOut }) : undefined
 }
 
 /** The service's diagnostics. When it can't give them, the shell's own. */

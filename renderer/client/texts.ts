@@ -20,6 +20,10 @@ addTexts({
       'Something in these fields can’t be saved. Check that none is empty or out of range.',
       '有内容无法保存。请检查是否有字段为空或超出范围。',
     ],
+    leftOut: [
+      'The copy lacks what Brivalto isn’t allowed to read: {{paths}}',
+      '副本中缺少 Brivalto 无权读取的内容：{{paths}}',
+    ],
     networkUnreachable: [
       'The server can’t be reached. Check your connection. If you need a proxy, set it in Settings → Network.',
       '无法连接到服务器。请检查网络连接；如需代理，请在“设置 → 网络”中配置。',

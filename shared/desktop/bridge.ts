@@ -7,7 +7,9 @@ import type { BrowserScreenBridge } from './browser-screen.ts'
 import type { DesktopUpdateState, UpdateCheckOutcome } from './update-state.ts'
 
 export type ServiceDownloadResult =
-  | { status: 'saved' | 'canceled' }
+  /** `leftOut` names what the service's account may not read, and the file therefore lacks. */
+  | { status: 'saved'; leftOut?: string }
+  | { status: 'canceled' }
   | { status: 'refused'; code: number; body: unknown }
 
 /** A file that was copied in a file manager. */

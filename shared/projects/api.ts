@@ -108,6 +108,11 @@ export interface ProjectLocation {
   storage: string
 }
 
+export interface DuplicatedProject extends ProjectRecord {
+  /** Names what the service's account may not read, and the copy therefore lacks. */
+  leftOut?: string
+}
+
 export interface ProjectsApi {
   'GET /projects': { answer: ProjectRecord[] }
   'POST /projects': { body: NewProject; answer: ProjectRecord }
@@ -119,7 +124,7 @@ export interface ProjectsApi {
   'PATCH /projects/:projectId': { body: ProjectName; answer: ProjectRecord }
   /** With `keep` the files stay, and the answer says where they were moved. */
   'DELETE /projects/:projectId': { query: { keep?: '1' }; answer: { movedTo?: string } | undefined }
-  'POST /projects/:projectId/duplicate': { answer: ProjectRecord }
+  'POST /projects/:projectId/duplicate': { answer: DuplicatedProject }
   'POST /projects/:projectId/export': { answer: Bytes }
   'PUT /projects/:projectId/settings/run': { body: RunSettings; answer: ProjectRecord }
   'PUT /projects/:projectId/settings/generation-models': { body: GenerationModels; answer: ProjectRecord }

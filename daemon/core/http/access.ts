@@ -16,7 +16,7 @@ const SELF_CHECKED = new Set(['/agent-runtime-bridge/mcp', EXTERNAL_MCP_PATH])
 const CROSS_ORIGIN_HEADERS = {
   'access-control-allow-headers':
     'authorization, content-type, last-event-id, x-workspace-version, x-publish-access-token, x-plugin-panel',
-  'access-control-expose-headers': 'x-workspace-version',
+  'access-control-expose-headers': 'x-workspace-version, x-left-out',
   'access-control-allow-methods': 'GET, POST, PUT, PATCH, DELETE, OPTIONS',
   vary: 'Origin',
 }

@@ -72,8 +72,9 @@ test('a project comes to another computer with all that belongs to it, to the by
   })
   await symlink('/etc/passwd', join(project.workspacePath, 'link'))
 
-  const archive = await buffer(await exportProjectArchive(project))
-  expect(await buffer(await exportProjectArchive(project))).toEqual(archive)
+  const pack = async () => buffer((await exportProjectArchive(project)).archive)
+  const archive = await pack()
+  expect(await pack()).toEqual(archive)
 
   const others = await openProjects()
   const copy = await importProjectArchive(others, archive)

@@ -13,8 +13,15 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { realFolders } from '../../core/files/contained-path.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { stopFlag, Threads } from '../../core/threads.ts'
+import { leftOutNames } from '../left-out.ts'
 import { DEFAULT_LIMITS, ProjectArchiveError, type ArchiveLimits } from './archive-error.ts'
 import type { PackWork } from './pack-thread.ts'
+
+interface ExportedProject {
+  archive: Readable
+  /** Names what the account may not read. */
+  leftOut?: string
+}
 
 const threads = new Threads<PackWork>(new URL('pack-thread.ts', import.meta.url))
 
@@ -25,7 +32,7 @@ const threads = new Threads<PackWork>(new URL('pack-thread.ts', import.meta.url)
 export async function exportProjectArchive(
   project: ProjectRecord,
   { limits = DEFAULT_LIMITS, signal }: { limits?: ArchiveLimits; signal?: AbortSignal } = {},
-): Promise<Readable> {
+): Promise<ExportedProject> {
   const { workspacePath: workspace, workspaceAvailable } = project
   // The folder may have gone since the projects were loaded.
   if (!workspaceAvailable || !(await stat(workspace).catch(() => undefined))?.isDirectory())
@@ -42,6 +49,7 @@ export async function exportProjectArchive(
     signal?.throwIfAborted()
     const archive = join(folder, 'project.zip')
     const result = await threads.run('pack', { workspace, settings, extraFiles, archive, limits, stop })
+    if (result === 'stopped') throw signal!.reason
     signal?.throwIfAborted()
     if (result === 'too-large') {
       throw withCode(
@@ -55,7 +63,7 @@ export async function exportProjectArchive(
     const stream = createReadStream(archive)
     stream.once('close', () => void rm(folder, { recursive: true, force: true }).catch(() => {}))
     await once(stream, 'open')
-    return stream
+    return { archive: stream, leftOut: leftOutNames(result.leftOut) }
   } catch (error) {
     await rm(folder, { recursive: true, force: true })
     throw error

@@ -1,7 +1,8 @@
-import { closeSync, lstatSync, openSync, readdirSync } from 'node:fs'
+import { accessSync, closeSync, constants, lstatSync, openSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
+import { isDenied } from '../../core/files/if-missing.ts'
 import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
 import { isStopped, serveThread, type StopFlag } from '../../core/threads.ts'
 import type { ArchiveLimits } from './archive-error.ts'
@@ -24,8 +25,10 @@ class Stopped extends Error {}
 const SETTINGS_FILE_MODE = 0o100664
 const byName = new Intl.Collator().compare
 
-function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRequest) {
-  const paths = listFiles(workspace, '').filter((path) => path !== PROJECT_SETTINGS_FILE)
+/** Returns the folders and files that this account may not read. */
+function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRequest): string[] {
+  const leftOut: string[] = []
+  const paths = listFiles(workspace, '', leftOut).filter((path) => path !== PROJECT_SETTINGS_FILE)
   paths.push(...extraFiles)
   if (paths.length + 1 > limits.maxEntries) throw new TooLarge()
 
@@ -55,27 +58,35 @@ function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRe
   } finally {
     closeSync(output)
   }
+  return leftOut
 }
 
 /** The regular files to export, sorted by name within each folder. Links are neither followed nor included. */
-function listFiles(workspace: string, folder: string): string[] {
+function listFiles(workspace: string, folder: string, leftOut: string[]): string[] {
   const entries = readdirSync(join(workspace, folder), { withFileTypes: true })
   return entries
     .sort((a, b) => byName(a.name, b.name))
     .flatMap((entry) => {
       const path = folder ? `${folder}/${entry.name}` : entry.name
       if (excludedFromProjectArchive(path)) return []
-      if (entry.isDirectory()) return listFiles(workspace, path)
-      return entry.isFile() ? [path] : []
+      try {
+        if (entry.isDirectory()) return listFiles(workspace, path, leftOut)
+        if (!entry.isFile()) return []
+        accessSync(join(workspace, path), constants.R_OK)
+      } catch (error) {
+        if (!isDenied(error)) throw error
+        leftOut.push(path)
+        return []
+      }
+      return [path]
     })
 }
 
 const work = {
   /** Packs a project's folder into a new file. */
-  pack(request: PackRequest): 'packed' | 'too-large' | 'stopped' {
+  pack(request: PackRequest): { leftOut: string[] } | 'too-large' | 'stopped' {
     try {
-      pack(request)
-      return 'packed'
+      return { leftOut: pack(request) }
     } catch (error) {
       if (error instanceof TooLarge) return 'too-large'
       if (error instanceof Stopped) return 'stopped'

@@ -4,6 +4,7 @@ import { copyFile, lstat, mkdir, mkdtemp, readdir, readlink, rm, symlink } from 
 import { basename, dirname, isAbsolute, join, posix, resolve } from 'node:path'
 import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly } from '#shared/core/record.ts'
+import type { DuplicatedProject } from '#shared/projects/api.ts'
 import {
   PROJECT_SETTING_KEYS,
   PROJECT_SETTING_KINDS,
@@ -17,8 +18,9 @@ import { isProjectType } from '#shared/projects/project-runtime.ts'
 import { replaceFile } from '../../core/files/atomic-file.ts'
 import { readFileBounded } from '../../core/files/bounded-read.ts'
 import { isInside } from '../../core/files/contained-path.ts'
-import { isMissing } from '../../core/files/if-missing.ts'
+import { isDenied, isMissing } from '../../core/files/if-missing.ts'
 import { ProjectWorkspaceError } from '../errors.ts'
+import { leftOutNames } from '../left-out.ts'
 import { migrateProjectLayout } from '../legacy/layout-migration.ts'
 import { readProjectFile, saveProjectFile } from '../project-file.ts'
 import { readFolderSettings } from '../records/folder-settings.ts'
@@ -146,7 +148,7 @@ async function isEngineFolder(folder: string, recognizesEngine: Creation['recogn
   return recognizesEngine(folder).catch(() => false)
 }
 
-export async function duplicateProject(registry: ProjectRegistry, id: string): Promise<ProjectRecord> {
+export async function duplicateProject(registry: ProjectRegistry, id: string): Promise<DuplicatedProject> {
   await registry.readySettings(id)
   const source = registry.require(id)
   const { workspacePath: _, publication: __, ...copied } = structuredClone(metadataFor(source))
@@ -157,15 +159,20 @@ export async function duplicateProject(registry: ProjectRegistry, id: string): P
     nameSource: 'manual',
     updatedAt: new Date().toISOString(),
   }
-  return stage(registry, metadata, async (storagePath) => {
+  const leftOut: string[] = []
+  const project = await stage(registry, metadata, async (storagePath) => {
     const workspacePath = managedWorkspace(storagePath)
-    await copyWorkspace(source.workspacePath, workspacePath)
+    await copyWorkspace(source.workspacePath, workspacePath, leftOut)
     return writeProject({ storagePath, workspacePath, metadata, settingsLocation: 'pending' })
   })
+  return { ...project, leftOut: leftOutNames(leftOut) }
 }
 
-/** Unlike `cp`, passes over sockets, and over files that go meanwhile: the agent or the game may be writing. */
-async function copyWorkspace(from: string, to: string, folder = '') {
+/**
+ * Unlike `cp`, passes over sockets, over files that go meanwhile, since the agent or the game may be writing, and over
+ * what this account may not read, which `leftOut` then has.
+ */
+async function copyWorkspace(from: string, to: string, leftOut: string[], folder = '') {
   const entries = await readdir(join(from, folder), { withFileTypes: true })
   await mkdir(join(to, folder))
   for (const entry of entries) {
@@ -175,11 +182,12 @@ async function copyWorkspace(from: string, to: string, folder = '') {
     const target = join(to, path)
     try {
       if (entry.name === '.git' && (await isRepositoryElsewhere(source, from))) continue
-      if (entry.isDirectory()) await copyWorkspace(from, to, path)
+      if (entry.isDirectory()) await copyWorkspace(from, to, leftOut, path)
       else if (entry.isSymbolicLink()) await symlink(await readlink(source), target)
       else if (entry.isFile()) await copyFile(source, target, constants.COPYFILE_FICLONE)
     } catch (error) {
-      if (!isMissing(error)) throw error
+      if (isDenied(error)) leftOut.push(path)
+      else if (!isMissing(error)) throw error
     }
   }
 }

@@ -4,7 +4,7 @@ import { MEDIA_MODEL_USAGES, type MediaModelUsage } from '#shared/core/contracts
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { withCode } from '#shared/core/known-errors.ts'
 import { fileExtension } from '#shared/media/media-files.ts'
-import type { RunSettings, CoverMode } from '#shared/projects/api.ts'
+import type { CoverMode, DuplicatedProject, RunSettings } from '#shared/projects/api.ts'
 import { parseProjectAppearance, type ProjectAppearance } from '#shared/projects/project-appearance.ts'
 import { PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
 import type {
@@ -132,7 +132,7 @@ export class ProjectManager {
     return createProject({ registry: this.#registry, location: this.#location, recognizesEngine }, project)
   }
 
-  async duplicate(id: string): Promise<ProjectRecord> {
+  async duplicate(id: string): Promise<DuplicatedProject> {
     await this.keepMessageFiles(id)
     return duplicateProject(this.#registry, id)
   }

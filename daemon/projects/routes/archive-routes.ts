@@ -64,7 +64,7 @@ export function archiveRoutes(server: HttpServer, { projects, agents, watchAgent
     const hasAgentChanged = watchAgent(project.id)
     await projects.readySettings(project.id).catch(alwaysRefusedAs(409))
     await projects.keepMessageFiles(project.id)
-    const archive = await withProject(projects, params, () =>
+    const { archive, leftOut } = await withProject(projects, params, () =>
       exportProjectArchive(project, { signal: clientSignal(reply) }),
     ).catch(refusedAs(409))
     if (await hasAgentChanged()) {
@@ -77,6 +77,7 @@ export function archiveRoutes(server: HttpServer, { projects, agents, watchAgent
         ),
       )
     }
+    if (leftOut) reply.header('x-left-out', encodeURIComponent(leftOut))
     return reply
       .type('application/zip')
       .header('content-disposition', projectZipDisposition(project.name))

@@ -6,6 +6,7 @@ import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { ApiError, errorText } from '../api-error.ts'
 import { desktopBridge } from '../desktop-bridge.ts'
+import { missingText } from '../downloads.ts'
 import { forgetLastProject } from '../general-preferences.ts'
 import { notifyProjectRemoved } from '../project-changes.ts'
 import { projectName } from '../project-name.ts'
@@ -39,8 +40,10 @@ export function saveRunSettings(projectId: string, settings: RunSettings) {
   return request('PUT /projects/:projectId/settings/run', { params: { projectId }, body: settings })
 }
 
-export function duplicateProject(projectId: string) {
-  return request('POST /projects/:projectId/duplicate', { params: { projectId } })
+/** Returns what the copy lacks, as a sentence. */
+export async function duplicateProject(projectId: string): Promise<string | undefined> {
+  const { leftOut } = await request('POST /projects/:projectId/duplicate', { params: { projectId } })
+  return missingText(leftOut)
 }
 
 /** Whether a removed project's folder goes to the system's trash, from where the person can bring it back. */

@@ -7,7 +7,7 @@ import { CloseIcon, DownloadIcon, TrashIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { useToast } from '../../ui/overlays/toast.tsx'
-import { exportProjectZip } from '../../widgets/project-list/project-menu.tsx'
+import { useProjectExport } from '../../widgets/project-list/project-menu.tsx'
 import { ConfirmRemoval, staysOnline } from '../../widgets/project-list/remove-project-dialog.tsx'
 import './projects-page.css'
 import './texts.ts'
@@ -21,6 +21,7 @@ interface Progress {
 /** Exports or removes several projects, one after the other. */
 export function useBulkActions(reload: () => void) {
   const toast = useToast()
+  const exportProjectZip = useProjectExport()
   const [progress, setProgress] = useState<Progress>()
 
   /** Returns how many succeeded, and which failed. */

@@ -28,15 +28,13 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     if (isCancelled()) return
     const suffix = kind === 'web' ? ` (${t('workspace.webBuildSuffix')})` : ''
     const fileName = `${projectName(project)}${suffix}.zip`
-    const isSaved = await saveServiceDownload(
-      kind,
-      project.id,
-      fileName,
-      kind === 'web' ? version : undefined,
-    )
-    if (!isSaved) return
+    const saved = await saveServiceDownload(kind, project.id, fileName, kind === 'web' ? version : undefined)
+    if (!saved) return
     // The application's window shows no downloads of its own.
     const toast = { title: t('workspace.exported', { fileName }), tone: 'success' } as const
+    const { missing } = saved
+    if (missing)
+      return projectWindow.host.toast({ ...toast, description: missing, tone: 'warning', stays: true })
     if (kind === 'project') return projectWindow.host.toast(toast)
     const { opensFromFolder } = await noticeLimits(projectWindow)
     projectWindow.host.toast({

@@ -46,7 +46,7 @@ export function useProjectActions(afterChange: () => Promise<void> | void): Proj
     error,
     actionsFor: (project) => ({
       rename: () => setRenaming(project),
-      duplicate: () => void run(() => duplicateProject(project.id)),
+      duplicate: () => void run(async () => setError(await duplicateProject(project.id))),
       remove: () => setRemoving(project),
     }),
     dialogs: (

@@ -7,11 +7,18 @@ import { t } from '../../i18n/translate.ts'
 import { MoreIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
+import { useToast } from '../../ui/overlays/toast.tsx'
 import type { ProjectActions } from './project-actions.tsx'
 import './texts.ts'
 
-export function exportProjectZip({ id, name }: Pick<ProjectRecord, 'id' | 'name'>): Promise<boolean> {
-  return saveServiceDownload('project', id, `${name}.zip`)
+/** Returns a function that saves a project's archive. False when the person closed the save dialog. */
+export function useProjectExport() {
+  const toast = useToast()
+  return async ({ id, name }: Pick<ProjectRecord, 'id' | 'name'>): Promise<boolean> => {
+    const saved = await saveServiceDownload('project', id, `${name}.zip`)
+    if (saved?.missing) toast({ title: name, description: saved.missing, tone: 'warning', stays: true })
+    return saved !== undefined
+  }
 }
 
 /** What can be done with a project from a list. Without actions there is no menu. */
@@ -21,6 +28,7 @@ export function useProjectActionsMenu(
   actions?: ProjectActions,
 ): { items: MenuItem[] | undefined; error: string | undefined } {
   const action = useAction((failure) => cleanBridgeError(failure).message)
+  const exportProjectZip = useProjectExport()
   const exporting = action.running === 'export'
   const bridge = desktopBridge()
 
