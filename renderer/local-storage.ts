@@ -17,3 +17,11 @@ export function writeStored(key: string, value: string | undefined): boolean {
     return false
   }
 }
+
+export function storedKeys(): string[] {
+  try {
+    return Object.keys(localStorage).sort()
+  } catch {
+    return []
+  }
+}

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import { canvasTextKey } from '#shared/canvas/canvas-chains.ts'
 import { asRecord } from '#shared/core/record.ts'
-import { readStored, writeStored } from '../../local-storage.ts'
+import { readStored, storedKeys, writeStored } from '../../local-storage.ts'
 
 export type DraftKind = 'board' | 'documents' | 'tables'
 
@@ -98,12 +98,4 @@ export function discardFoundDraft({ key }: FoundDraft) {
 export function announceChange() {
   // Later, because an editor takes its drafts over while React renders it.
   queueMicrotask(() => draftStatus.setState(({ changes }) => ({ changes: changes + 1 })))
-}
-
-function storedKeys() {
-  try {
-    return Object.keys(localStorage).sort()
-  } catch {
-    return []
-  }
 }

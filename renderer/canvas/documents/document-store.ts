@@ -8,6 +8,7 @@ import type { ResourceRequest, ResumeQuery } from '#shared/canvas/text-api.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
+import { rewriteKey } from '../../client/rewrite-keys.ts'
 import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
 import { isWindowClosing } from '../../shell/window/close-guard.ts'
@@ -195,7 +196,7 @@ export class CanvasDocumentStore {
   changeGeneration = (documentId: string, patch: Partial<GenerationState<string>>) => {
     const state = { instruction: '', ...this.#generation(documentId), ...patch }
     this.state.setState({ generations: { ...this.#current.generations, [documentId]: state } })
-    storeGenerationState(generationsKey(this.projectId), documentId, state)
+    storeGenerationState(rewriteKey('document-generations', this.projectId), documentId, state)
   }
 
   /**
@@ -466,17 +467,13 @@ export class CanvasDocumentStore {
 }
 
 export function loadDocumentGenerations(projectId: string): GenerationStates<string> {
-  return readGenerationStates(generationsKey(projectId), {
+  return readGenerationStates(rewriteKey('document-generations', projectId), {
     isProposal: (value) => typeof value === 'string',
     interrupted: {
       generating: t('canvasDocs.generationInterrupted'),
       applying: t('canvasDocs.savingInterrupted'),
     },
   })
-}
-
-function generationsKey(projectId: string) {
-  return `canvas-document-generations:${projectId}`
 }
 
 function contentOf({ id, title, markdown }: CanvasDocument): CanvasDocument {

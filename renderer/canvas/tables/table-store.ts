@@ -6,6 +6,7 @@ import { asRecord, ownEntry } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
+import { rewriteKey } from '../../client/rewrite-keys.ts'
 import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
 import {
@@ -72,7 +73,7 @@ export class CanvasTableStore {
   constructor(projectId: string, api = TABLE_REQUESTS) {
     this.projectId = projectId
     this.api = api
-    this.#generationsKey = `canvas-table-generations:${projectId}`
+    this.#generationsKey = rewriteKey('table-generations', projectId)
     this.generations = readTableGenerations(this.#generationsKey)
     this.#interrupted = Object.keys(this.generations).filter((id) => this.generation(id)!.generating)
     this.#drafts = new DraftStorage({ kind: 'tables', projectId }, { parse: parseDraft })

@@ -11,6 +11,7 @@ import { forgetLastProject } from '../general-preferences.ts'
 import { notifyProjectRemoved } from '../project-changes.ts'
 import { projectName } from '../project-name.ts'
 import { ifNotFound, request, requestBytes } from '../request.ts'
+import { forgetRewrites } from '../rewrite-keys.ts'
 import { toModelRef } from './models.ts'
 import './texts.ts'
 
@@ -66,6 +67,7 @@ export async function deleteProject(projectId: string): Promise<string | undefin
   }
   notifyProjectRemoved(projectId)
   forgetLastProject(projectId)
+  forgetRewrites(projectId)
   return filesLeft
 }
 

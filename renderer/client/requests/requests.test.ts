@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
 import { ApiError } from '../api-error.ts'
 import { rememberLastProject } from '../general-preferences.ts'
 import { onProjectRemoved } from '../project-changes.ts'
@@ -134,7 +135,11 @@ test('what the interface keeps of a project goes only when the project is gone',
   const removed = vi.fn()
   const stop = onProjectRemoved(removed)
 
+  const stored = stubLocalStorage()
   rememberLastProject('p')
+  const ofAnother = 'canvas-text-replaced:pp:board:node'
+  for (const key of ['canvas-text-replaced:p:board:node', 'canvas-table-generations:p', ofAnother])
+    stored.set(key, '{}')
   const removeProject = vi
     .fn()
     .mockRejectedValueOnce(
@@ -142,11 +147,12 @@ test('what the interface keeps of a project goes only when the project is gone',
     )
   vi.stubGlobal('brivaltoDesktop', { runtime: { daemonUrl: '', token: '' }, removeProject })
   await expect(deleteProject('p')).rejects.toThrow(/^Close the editor first$/)
-  expect(removed).not.toHaveBeenCalled()
+  expect([removed.mock.calls, stored.size]).toEqual([[], 4])
 
   removeProject.mockResolvedValueOnce(undefined)
   await deleteProject('p')
   expect(removed).toHaveBeenCalledWith('p')
+  expect([...stored.keys()]).toEqual([ofAnother])
 
   removeProject.mockRejectedValueOnce(new Error('Removed, but its files are in /removed/p'))
   answer = () => Response.json({}, { status: 404 })

@@ -10,6 +10,7 @@ import { ownEntry } from '#shared/core/record.ts'
 import type { StartedJob } from '#shared/media/media-job.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ApiError } from '../../../client/api-error.ts'
+import { rewriteKey } from '../../../client/rewrite-keys.ts'
 import { t } from '../../../i18n/translate.ts'
 import { readStored, writeStored } from '../../../local-storage.ts'
 import { generateCanvasText } from '../../client/canvas-requests.ts'
@@ -186,11 +187,11 @@ function textOf(session: BoardSession, id: string) {
 }
 
 function writingKey({ projectId, boardId }: BoardSession, id: string) {
-  return `canvas-text-writing:${projectId}:${boardId}:${id}`
+  return `${rewriteKey('text-writing', projectId)}:${boardId}:${id}`
 }
 
 function replacedKey({ projectId, boardId }: BoardSession, id: string) {
-  return `canvas-text-replaced:${projectId}:${boardId}:${id}`
+  return `${rewriteKey('text-replaced', projectId)}:${boardId}:${id}`
 }
 
 /** The node is busy during the request, and is never asked twice at once. */
