@@ -4,9 +4,9 @@
  */
 const NEEDS_SERVER = new RegExp(
   [
-    /(?<!@)\bimport\b|\btype\s*=\s*["'`]?module\b|\b(?:fetch|crossorigin)\b|XMLHttpRequest|EventSource|WebAssembly|(?:Worker|Worklet)\b/,
+    /(?<!@)\bimport\b|\btype\s*=\s*["'`]?module\b|\b(?:fetch|crossorigin)\b|XMLHttpRequest|EventSource|WebSocket|WebAssembly|(?:Worker|Worklet)\b/,
     /(?:push|replace)State|content(?:Window|Document)|cssRules|webgl|webgpu|getImageData|toDataURL|toBlob|captureStream|MediaElementSource/,
-    /<script[^>]*\ssrc\s*=\s*["']?(?:https?:)?\/\/|\bmask[^;{}]*url\(/,
+    /\.svg#|<track\b|<script[^>]*\ssrc\s*=\s*["']?(?:https?:)?\/\/|\bmask[^;{}]*url\(/,
   ]
     .map(({ source }) => source)
     .join('|'),
