@@ -44,10 +44,13 @@ export function findFilesInFolder(game) {
   const inMarkup = (text) =>
     typeof text === 'string'
       ? inStyle(text).replace(/<(?!a\s)[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi, (tag) =>
-          tag.replace(/(\s([\w:]+)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/g, (_, start, name, value) => {
-            const [, quote, address] = /^(["']?)(.*?)\1$/s.exec(value)
-            return start + quote + inAttribute(name, address) + quote
-          }),
+          tag.replace(
+            /(\s(src|srcset|poster|data|(?:xlink:)?href|style)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/gi,
+            (_, start, name, value) => {
+              const [, quote, address] = /^(["']?)(.*?)\1$/s.exec(value)
+              return start + quote + inAttribute(name, address) + quote
+            },
+          ),
         )
       : text
 
@@ -159,6 +162,9 @@ export function findFilesInFolder(game) {
     const address = inFolder(url)
     if (sameDocument || address === url || !event.cancelable) return
     event.preventDefault()
-    location[event.navigationType === 'replace' ? 'replace' : 'assign'](address)
+    const download = event.downloadRequest
+    if (typeof download === 'string')
+      Object.assign(document.createElement('a'), { href: address, download }).click()
+    else location[event.navigationType === 'replace' ? 'replace' : 'assign'](address)
   })
 }
