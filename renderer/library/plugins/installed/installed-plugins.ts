@@ -28,9 +28,12 @@ export function isPluginEnabled({ grants }: InstalledPluginView): boolean {
   return grants?.enabled !== false
 }
 
-/** Whether the plugin is on everywhere but runs nowhere, such as one in development that asks for a new right. */
+/**
+ * Whether the plugin is on everywhere but runs nowhere, such as one in development that asks for a new right. Model
+ * providers and agents join the application without consent.
+ */
 export function waitsForConsent(plugin: InstalledPluginView): boolean {
-  return isPluginEnabled(plugin) && plugin.everyProject && plugin.missing.length > 0
+  return isPluginEnabled(plugin) && plugin.everyProject && !plugin.appOnly && plugin.missing.length > 0
 }
 
 /** The id alone proves nothing: the package must also have come from us. */
