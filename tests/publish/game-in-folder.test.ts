@@ -26,6 +26,10 @@ const GAME = {
   'worker.js': `importScripts('/lib/found.js')
     onmessage = async () => postMessage((await (await fetch('/levels/1.json')).json()).name === found && found)`,
   'speaker.js': `fetch('/levels/1.json').then((file) => file.json()).then(({ name }) => postMessage(name))`,
+  'voice.js': `class Voice extends AudioWorkletProcessor {
+      constructor() { super(); this.port.postMessage('/levels/1.json') }
+    }
+    registerProcessor('voice', Voice)`,
   'lib/found.js': 'var found = "found"',
   'levels/1.json': { name: 'found' },
   'art/fox 1.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
@@ -57,6 +61,7 @@ const WAYS = [
     Promise.resolve().then(() => /\\/.+\\/art/.test(document.querySelector('style').textContent) && 'found')`,
   `heard(new Worker('/worker.js'))`,
   `heard(new Worker('/speaker.js'))`,
+  `new OfflineAudioContext(1, 1, 8000).audioWorklet.addModule('/voice.js').then(() => 'found')`,
   `heard(new Worker(URL.createObjectURL(new Blob([LISTEN]))))`,
   `new Request('/api/levels').url === location.origin + '/api/levels' && new Audio().src === '' && 'found'`,
 ]
