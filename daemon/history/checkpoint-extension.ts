@@ -162,15 +162,15 @@ export async function missingTurnEnds(
   changed: (turn: TurnRange, replaced?: ReplacedTurn) => Promise<TurnWork | undefined>,
 ): Promise<StoredTurnEnd[]> {
   const ends = new Map(branch.map(turnEndOf).map((end) => [end?.checkpoint, end]))
-  const snapshots = branch.flatMap((entry) => {
+  const snapshots = branch.flatMap((entry, at) => {
     const commit = checkpointOf(entry)?.commit
-    return commit ? { id: entry.id, commit } : []
+    return commit ? { id: entry.id, commit, at } : []
   })
   const missing: StoredTurnEnd[] = []
-  for (const [index, { id, commit: before }] of snapshots.entries()) {
+  for (const [index, { id, commit: before, at }] of snapshots.entries()) {
     if (ends.has(id)) continue
     const after = snapshots[index + 1]?.commit ?? closing
-    const replaced = replacedAttempts(branch, id).findLast((attempt) => ends.has(attempt))
+    const replaced = replacedAttempts(branch, at).findLast((attempt) => ends.has(attempt))
     const earlier = replaced === undefined ? undefined : replacedTurn(branch, replaced, ends.get(replaced)!)
     const work = await changed({ before, after }, earlier)
     if (!work) continue
@@ -181,17 +181,20 @@ export async function missingTurnEnds(
   return missing
 }
 
-/** The checkpoints of earlier attempts at a turn's message. An edit leaves them on the branch, without their messages. */
-export function replacedAttempts(branch: readonly SessionEntry[], checkpointId: string): string[] {
+/**
+ * The checkpoints of earlier attempts at the message whose checkpoint is the branch's entry `at`. An edit leaves them on
+ * the branch, without their messages.
+ */
+export function replacedAttempts(branch: readonly SessionEntry[], at: number): string[] {
+  const earlier = branch.slice(0, at)
+  const lastMessage = earlier.findLastIndex(({ message }) => message?.role === 'user')
   const attempts: string[] = []
-  for (const entry of branch) {
-    if (entry.id === checkpointId) return attempts
-    if (entry.type === 'message' && entry.message?.role === 'user') attempts.length = 0
-    else if (isCheckpoint(entry)) attempts.push(entry.id)
+  for (const entry of earlier.slice(lastMessage + 1)) {
+    if (isCheckpoint(entry)) attempts.push(entry.id)
     // A restore took this one's changes back.
     else if (entry.customType === CHECKPOINT_RESTORED_ENTRY) attempts.pop()
   }
-  return []
+  return attempts
 }
 
 function replacedTurn(

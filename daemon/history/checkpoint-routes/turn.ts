@@ -45,7 +45,8 @@ export async function findTurn(params: TurnParams, services: Services): Promise<
   if (cleared !== undefined && timeOf(checkpointId) < cleared) {
     throw new RequestError(404, 'The file history of this turn was cleared', { code: 'checkpoint_cleared' })
   }
-  const [first = checkpointId] = replacedAttempts(branch, checkpointId)
+  const start = branch.findIndex(({ id }) => id === checkpointId)
+  const [first = checkpointId] = replacedAttempts(branch, start)
   return { project, conversation, range, began: timeOf(first) }
 }
 

@@ -660,6 +660,8 @@ describe('clearing history', () => {
       await checkpoints.clear(project, async () => [], { before: 100 })
       expect(await checkpoints.cleared(project)).toBe(500)
       expect(await checkpoints.held(project, second)).toBe(false)
+      // A conversation may still hold a turn that changed nothing, and has no end yet.
+      expect(await checkpoints.summarize(project, second, second)).toEqual({ files: 0, items: [] })
       expect((await checkpoints.usage(project))!.held).toBeGreaterThan(0)
     } finally {
       vi.useRealTimers()

@@ -145,6 +145,7 @@ export class CheckpointStore {
 
   /** The same with what each snapshot holds of them. */
   async changes(project: CheckpointProject, from: string, to: string): Promise<FileChange[]> {
+    if (from === to) return [] // also of a snapshot that was cleared
     const { changes } = await this.#compare(project, [from, to], withinTurn)
     return changes.sort((a, b) => (a.path < b.path ? -1 : 1))
   }
