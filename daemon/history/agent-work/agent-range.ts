@@ -1,7 +1,6 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { parents } from '../../core/files/slash-path.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
-import type { Winner } from '../checkpoint-store/canvas-merge.ts'
 import { isNeverConflict } from '../checkpoint-store/canvas-undo.ts'
 import type { FileChange, FileSide } from '../checkpoint-store/compare.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
@@ -87,24 +86,12 @@ async function changedByAgent(
   const next = { ...history, end: to, after: to, isOthers: false }
   if (isSame(after, from) || isSame(before, from)) return next
 
-  // Others have changed what the agent had left. An undo goes back to their file, without the agent's earlier work.
-  const merge = async (base: FileSide | undefined, sides: (FileSide | undefined)[], winner: Winner) => {
-    const [ours, theirs] = sides
-    return ours && (await store.merge(project, path, { base, ours, theirs }, winner))
-  }
-  const undone = (winner: Winner) => merge(after, [from, before], winner)
-  const others = await undone('both')
+  // Others have changed what the agent had left. An undo goes back to their file, without the agent's earlier work, and
+  // asks where both changed the same.
+  const versions = from && { base: after, ours: from, theirs: before }
+  const others = versions && (await store.merge(project, path, versions, 'both'))
   if (!others) return { ...next, before: from ?? before, isAsked: true }
-  if (!others.isConflict) return { ...next, before: others.file }
-
-  // What both had changed stays open, with the agent's version in `after`, unless the agent has now changed that too.
-  const versions = await Promise.all([undone('ours'), undone('theirs'), undone('base')])
-  const [theirs, start, agents] = versions.map((version) => version?.file)
-  const open = await merge(theirs, [agents, to], 'ours')
-  const again = [open, await merge(theirs, [start, to], 'ours'), await merge(theirs, [to, start], 'ours')]
-  if (open && again.every((merged) => merged?.isConflict === false))
-    return { ...next, before: start, after: open.file }
-  return { ...next, before: others.file, isAsked: true }
+  return { ...next, before: others.file, isAsked: history.isAsked || others.isConflict }
 }
 
 /** A file of others that stands where a folder was, or the other way round, is left to be found in the way. */

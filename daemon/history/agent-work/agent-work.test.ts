@@ -347,8 +347,8 @@ test.each<{ what: string; start?: Files; turn: Files[]; asks?: string[]; kept?: 
       board({ a: 'agent, mine', b: 'agent', c: 'agent again', d: 'mine' }),
     ],
     asks: ['canvas/boards/main.json'],
-    kept: board({ a: 'agent, mine', b: 'old', c: 'mine', d: 'mine' }),
-    undone: board({ a: 'old', b: 'old', c: 'mine', d: 'mine' }),
+    kept: board({ a: 'agent, mine', b: 'agent', c: 'agent again', d: 'mine' }),
+    undone: board({ a: 'agent, mine', b: 'old', c: 'mine', d: 'mine' }),
   },
   {
     what: "a line amid the agent's that the agent removed, which is asked about",

@@ -22,7 +22,7 @@ export interface Versions<Version> {
 }
 
 /** Whose version stays of what both changed. "both": of lines, theirs with what is new in ours. */
-export type Winner = 'ours' | 'theirs' | 'base' | 'both'
+export type Winner = 'ours' | 'theirs' | 'both'
 
 export interface Merged<Version> {
   /** Absent when nothing is left of the file. */
@@ -80,7 +80,6 @@ function mergeBoards(texts: Versions<string>, winner: Winner): Merged<string> | 
   const nodes = new Set<string>()
   const board = mergeCanvasDocument(base, ours, theirs, (our, their) => {
     nodes.add(our.id)
-    if (winner === 'base') return base.nodes.find(({ id }) => id === our.id)
     return winner === 'theirs' ? their : our
   })
   if (!board) return undefined
@@ -102,7 +101,7 @@ function mergeDocuments({ base, ours, theirs }: Versions<string>, winner: Winner
   const settle = (old: string[], our: string[], their: string[]) => {
     isConflict = true
     if (winner === 'both') return [...their, ...our.filter((line) => !old.includes(line))]
-    return { base: old, ours: our, theirs: their }[winner]
+    return winner === 'ours' ? our : their
   }
   const join = (...versions: [string[], string[], string[]]) => joinNeighbouringLines(...versions, settle)
   const file = mergeCanvasLines(base, ours, theirs, join)

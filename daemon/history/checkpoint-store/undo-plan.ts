@@ -104,12 +104,13 @@ async function planStep(
       changes.push(change)
       continue
     }
-    const isWhole = onlyCopies.includes(path) || alwaysAsked.includes(path) || busy.has(path)
+    const isAsked = alwaysAsked.includes(path)
+    const isWhole = onlyCopies.includes(path) || busy.has(path) || (isAsked && !isOverwriting)
     const edit = isWhole ? undefined : edited.get(path)
     const merged = edit && (await mergeEdited(store, tools, change, edit, isOverwriting))
     if (merged) {
       plan.merged.add(path)
-      if (merged.isConflict) plan.changedAgain.add(path)
+      if (merged.isConflict || isAsked) plan.changedAgain.add(path)
       if (merged.nodes.length > 0) plan.nodes.set(path, merged.nodes)
       if (merged.file !== change.from) changes.push({ ...change, to: merged.file })
       continue
