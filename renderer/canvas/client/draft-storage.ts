@@ -1,3 +1,4 @@
+import { asRecord } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
 import {
@@ -9,6 +10,7 @@ import {
   versionedKeys,
   type DraftPlace,
 } from './found-drafts.ts'
+import { otherWindows, OWN_WINDOW } from './open-windows.ts'
 
 interface DraftFormat<Draft> {
   /** Checks a stored entry. `undefined` or a throw sets the entry aside for the person. */
@@ -59,12 +61,15 @@ export class DraftStorage<Draft> {
 
   /**
    * Reads the stored drafts, the last written first. From now on they are this editor's: `write` drops those that it
-   * isn't given again. What can't be restored is set aside for the person.
+   * isn't given again. What can't be restored is set aside for the person. Another open window keeps its own drafts: it
+   * saves them itself, and would take ours for someone else's change.
    */
-  takeOver(): Draft[] {
+  async takeOver(): Promise<Draft[]> {
+    const others = await otherWindows()
     this.#takenOver = new Map()
     const unusable: string[] = []
     for (const entry of draftEntries(readStored(this.#key))) {
+      if (others.has(String(asRecord(entry).window))) continue
       const text = JSON.stringify(entry)
       const draft = this.#parse(entry)
       if (draft === undefined) unusable.push(text)
@@ -78,7 +83,7 @@ export class DraftStorage<Draft> {
   /** Replaces this editor's entries. Tells whether storage took them. */
   write(drafts: readonly Draft[]): boolean {
     const stored = readStored(this.#key)
-    const own = new Set(drafts.map((draft) => JSON.stringify(draft)))
+    const own = new Set(drafts.map((draft) => JSON.stringify({ ...draft, window: OWN_WINDOW })))
     const replaced = own.union(this.#own)
     const foreign = (stored === this.#onlyOwn ? [] : draftEntries(stored))
       .map((entry) => JSON.stringify(entry))

@@ -297,7 +297,10 @@ export class CanvasDocumentStore {
     if (this.#current.loadError !== undefined) this.state.setState({ loadError: undefined })
     if (!answer) return
 
-    const locals = this.#localContents(answer.documents)
+    const { workspace } = this.#current
+    const locals = workspace
+      ? new Map(workspace.documents.map((listed) => [listed.id, contentOf(listed)]))
+      : await this.#storedDrafts(answer.documents)
     const documents = answer.documents.map((listed) => this.#takeIn(listed, locals.get(listed.id)))
     const documentIssues = [...answer.documentIssues]
     for (const { id } of documents) locals.delete(id)
@@ -316,15 +319,13 @@ export class CanvasDocumentStore {
     this.#commit({ ...answer, documents, documentIssues })
   }
 
-  /** What the person has of each document. Before the first listing, that is the stored drafts. */
-  #localContents(saved: readonly ListedDocument[]) {
-    const { workspace } = this.#current
-    if (workspace) return new Map(workspace.documents.map((listed) => [listed.id, contentOf(listed)]))
+  /** What the person has of each document at the first listing. */
+  async #storedDrafts(saved: readonly ListedDocument[]) {
     this.#drafts.bringOver(({ base, local }) =>
       saved.some(({ id, revision }) => id === local.id && revision === base.revision),
     )
     const locals = new Map<string, CanvasDocument>()
-    for (const [id, drafts] of Map.groupBy(this.#drafts.takeOver(), ({ local }) => local.id)) {
+    for (const [id, drafts] of Map.groupBy(await this.#drafts.takeOver(), ({ local }) => local.id)) {
       const listed = saved.find((each) => each.id === id)
       const { base, local } = this.#drafts.join(drafts, (newer, older) =>
         mergeDrafts(newer, older, {

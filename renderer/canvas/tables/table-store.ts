@@ -97,7 +97,7 @@ export class CanvasTableStore {
     const pass = ++this.#latestSync
     return this.#queue.run(async () => {
       let readFailed = false
-      const pending = (this.#pendingDrafts ??= this.#readDrafts(tables))
+      const pending = (this.#pendingDrafts ??= await this.#readDrafts(tables))
       for (const { revision, source: _source, ...table } of tables) {
         if (pass !== this.#latestSync) return
         if (!(await this.#syncTable({ table, revision }))) readFailed = true
@@ -270,11 +270,11 @@ export class CanvasTableStore {
     this.changeGeneration(tableId, { generating: false })
   }
 
-  #readDrafts(tables: TableListing['tables']) {
+  async #readDrafts(tables: TableListing['tables']) {
     this.#drafts.bringOver(({ base, local }) =>
       tables.some(({ id, revision }) => id === local.id && revision === base.revision),
     )
-    return Map.groupBy(this.#drafts.takeOver(), ({ local }) => local.id)
+    return Map.groupBy(await this.#drafts.takeOver(), ({ local }) => local.id)
   }
 
   /** Tells whether the table could be read. */

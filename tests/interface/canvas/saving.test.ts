@@ -290,6 +290,28 @@ test('what is written while a turn is undone is saved after it, and the field ke
   await expect.poll(() => drafts(page)).toEqual([])
 })
 
+test('a second window leaves alone what is being typed in the first, which asks nothing', async () => {
+  const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
+    nodes: [note('mine', 'The fox'), note('other', 'The owl', 400)],
+  })
+  const otherSaved = Promise.withResolvers<void>()
+  await page.route(BOARD_ROUTE, async (route) => {
+    if (route.request().method() === 'PUT') await otherSaved.promise
+    await route.fallback()
+  })
+  await (await startTyping(nodeOf('mine'))).pressSequentially(' runs')
+  await expect.poll(() => drafts(page)).toHaveLength(1)
+
+  const second = await page.context().newPage()
+  await second.goto(page.url())
+  await (await startTyping(second.locator('.react-flow__node[data-id="other"]'))).pressSequentially(' sleeps')
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox', 'The owl sleeps'])
+  await page.keyboard.type(' on')
+  otherSaved.resolve()
+  await expect.poll(async () => textOf(await savedNodes())).toEqual(['The fox runs on', 'The owl sleeps'])
+  await expect.poll(() => drafts(page)).toEqual([])
+})
+
 test('a board that couldn’t be opened opens once its file is mended', async () => {
   const { page, nodeOf, write } = await openCanvasWindow(app, { nodes: [note('a', 'The fox')] })
   await write('boards/main.json', '{ "nodes": ')

@@ -67,7 +67,7 @@ export class BoardPersistence {
   async load(): Promise<Board> {
     const { board } = (this.#stored = await this.#read())
     this.#drafts.bringOver(({ base }) => sameContent(base, board))
-    const [newest, ...others] = this.#drafts.takeOver()
+    const [newest, ...others] = await this.#drafts.takeOver()
     if (!newest) return board
 
     let merged = mergeInto(board, newest)
