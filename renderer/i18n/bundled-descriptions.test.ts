@@ -2,11 +2,10 @@ import { afterEach, expect, test } from 'vitest'
 import { inOwnLanguage } from './bundled-descriptions.ts'
 import { setLanguageLive } from './language.ts'
 
-const skills = import.meta.glob<string>('../../resources/skills/*/*/SKILL.md', {
-  eager: true,
-  query: '?raw',
-  import: 'default',
-})
+const skills = import.meta.glob<string>(
+  ['../../resources/skills/*/*/SKILL.md', '../../daemon/plugins/authoring/skill/SKILL.md'],
+  { eager: true, query: '?raw', import: 'default' },
+)
 const [catalog] = Object.values(
   import.meta.glob<{ examples: { description: string }[] }>('../../resources/examples/catalog.json', {
     eager: true,

@@ -9,6 +9,7 @@ import type {
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import type { TurnRequest } from '#shared/agent/turn-request.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
+import { inOwnLanguage } from '../../i18n/bundled-descriptions.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { request, requestBytes } from '../request.ts'
 import { toModelRef } from './models.ts'
@@ -111,11 +112,12 @@ export function getConversationInstructions(projectId: string, conversationId: s
 }
 
 /** The plugins and skills that a message may name. */
-export function getConversationCapabilities(projectId: string, conversationId: string) {
-  return request('GET /projects/:projectId/conversations/:conversationId/capabilities', {
+export async function getConversationCapabilities(projectId: string, conversationId: string) {
+  const capabilities = await request('GET /projects/:projectId/conversations/:conversationId/capabilities', {
     params: { projectId, conversationId },
     query: { locale: currentLanguage },
   })
+  return { ...capabilities, skills: capabilities.skills.map(inOwnLanguage) }
 }
 
 /** How full the context is. A passive read loads no agent session. */

@@ -5,8 +5,6 @@ import type {
   ComposerSkill,
 } from '#shared/plugins/composer-capabilities.ts'
 import { hasPluginMentionToken, pluginMentionToken } from '#shared/plugins/plugin-mentions.ts'
-import { t } from '../../../i18n/translate.ts'
-import '../menu/texts.ts'
 import { isEnginePlugin, isMentionablePlugin } from './capabilities.ts'
 import { humanizeId } from './humanize-id.ts'
 import type { MentionTrigger } from './mention-trigger.ts'
@@ -31,20 +29,11 @@ export function mentionSuggestions(
   return [
     ...(trigger === '@' ? enginesFirst : []).map((value) => ({ type: 'plugin' as const, value })),
     ...skills
-      .map((skill) => ({ ...skill, description: skillDescription(skill) }))
       .filter((skill) =>
         matches(skill.name, skillDisplayName(skill), skill.pluginDisplayName ?? '', skill.description),
       )
       .map((value) => ({ type: 'skill' as const, value })),
   ]
-}
-
-/** Those of `resources/skills`, whose own descriptions are written for the agent, in English. */
-const PREINSTALLED = ['game-studio', 'game-ui-frontend', 'web-game-studio']
-
-function skillDescription({ name, description, pluginDisplayName, fromProject }: ComposerSkill): string {
-  const isPreinstalled = PREINSTALLED.includes(name) && !pluginDisplayName && !fromProject
-  return isPreinstalled ? t(`preinstalledSkill.${name}`) : description
 }
 
 export function skillDisplayName({ displayName, name }: Pick<ComposerSkill, 'displayName' | 'name'>): string {

@@ -41,17 +41,6 @@ addTexts({
     compactHint: ['Summarise what was said to make room', '总结已有内容以腾出空间'],
     full: [' · {{percent}}% full', ' · 已用 {{percent}}%'],
   },
-  preinstalledSkill: {
-    'game-studio': [
-      'Takes a new game from an idea to a checked game, for any engine',
-      '把新游戏从想法做到检查完毕的成品，适用于任何引擎',
-    ],
-    'game-ui-frontend': ['Designs and builds a browser game’s interface', '设计并制作网页游戏的界面'],
-    'web-game-studio': [
-      'Makes a new browser game, from an idea to a played and checked game',
-      '制作新的网页游戏，从想法到试玩并检查完毕',
-    ],
-  },
   later: {
     command: ['Send later', '稍后发送'],
   },
