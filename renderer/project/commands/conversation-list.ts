@@ -52,7 +52,7 @@ function turnsUpTo(turns: readonly ShownTurn[], entryId: string): ShownTurn[] {
 /** The next thing is to write, as in a new conversation. */
 export function openConversation(projectWindow: ProjectWindow, id: string) {
   requestFocus(projectWindow, id)
-  projectWindow.host.openConversation(id)
+  if (id !== projectWindow.host.conversationId) projectWindow.host.openConversation(id)
 }
 
 function requestFocus({ projectId }: ProjectWindow, conversationId: string) {

@@ -137,7 +137,7 @@ function MenuContent(props: MenuContentProps) {
             action={action}
             onOpen={() => {
               onClose()
-              if (conversation.id !== conversationId) props.onOpen(conversation.id)
+              props.onOpen(conversation.id)
             }}
           />
         ))}
