@@ -162,15 +162,19 @@ test('whoever reads further up stays there when the answer ends', async () => {
   const turn = lastTurn(page)
   const place = async (line: string) => (await turn.getByText(line, { exact: true }).boundingBox())!.y
   await turn.getByText('Line 59').waitFor()
+  const body = page.locator('.agent-body')
+  const below = () =>
+    body.evaluate(({ scrollHeight, clientHeight, scrollTop }) => scrollHeight - clientHeight - scrollTop)
+  await expect.poll(below).toBeLessThan(1)
   const atEnd = await place('Line 40')
-  await page.locator('.agent-body').hover({ position: { x: 100, y: 100 } })
+  await body.hover({ position: { x: 100, y: 100 } })
   await page.mouse.wheel(0, -300)
   await expect.poll(() => place('Line 40')).toBe(atEnd + 300)
 
   end.resolve()
   await turn.getByRole('button', { name: 'Copy answer' }).waitFor({ state: 'attached' })
   await page.getByRole('button', { name: 'Send' }).waitFor()
-  expect(Math.abs((await place('Line 40')) - atEnd - 300)).toBeLessThan(3)
+  await expect.poll(async () => Math.abs((await place('Line 40')) - atEnd - 300)).toBeLessThan(3)
 })
 
 test('a failed turn says why, and can be tried again', async () => {
