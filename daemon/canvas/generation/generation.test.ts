@@ -104,6 +104,7 @@ test('a film that is copied to another project with its picture is not paid for 
   await canvasFolder(other.workspacePath).writeBoard([filmOf(heroId, filmId)])
   const there = { projectId: other.id, boardId: 'main', nodeId: 'film' }
   expect(await generation.generateNode(there, { reuse: true })).toMatchObject({ reused: 'output' })
+  expect(await generation.copyAsset(other.id, project, film.path)).toBe(filmId)
   expect(videos.generate).toHaveBeenCalledTimes(1)
 })
 

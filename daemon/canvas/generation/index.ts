@@ -1,14 +1,15 @@
 import { randomUUID } from 'node:crypto'
-import { posix } from 'node:path'
+import { join, posix } from 'node:path'
 import type { CanvasChain, CanvasNodeVersion } from '#shared/canvas/api.ts'
 import type { CanvasBoard } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
-import { definedOnly } from '#shared/core/record.ts'
+import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import type { CanvasGenerationJob, MediaJob, StartedJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { adoptAssetId, projectAssetAt, readProjectAssets } from '../../projects/asset-registry/index.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { ProjectManager } from '../../projects/project-manager/index.ts'
+import { holdSame } from '../../projects/project-manager/media.ts'
 import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
 import type {
   GenerationCanvas,
@@ -93,12 +94,13 @@ export class CanvasGeneration implements GenerationCanvas {
   async copyAsset(projectId: string, source: ProjectRecord, path: string): Promise<string> {
     const { store, warn } = this.#needs
     const { absolutePath, relativePath } = await getWorkspaceMedia(source.workspacePath, path)
-    const { id } = await store.addAsset(projectId, posix.basename(relativePath), { file: absolutePath })
     const known = await readProjectAssets(source.workspacePath).then(
       ({ assets }) => projectAssetAt(assets, relativePath)?.id,
-      () => undefined, // the file is here all the same
+      () => undefined, // the file can be copied all the same
     )
     const { workspacePath } = store.project(projectId)
+    if (known && (await holdsAsset(workspacePath, known, absolutePath))) return known
+    const { id } = await store.addAsset(projectId, posix.basename(relativePath), { file: absolutePath })
     if (!known || !(await adoptAssetId(workspacePath, id, known))) return id
     await this.#runs
       .withHistory(source.id, (history) => history.madeAsset(known))
@@ -266,6 +268,15 @@ export class CanvasGeneration implements GenerationCanvas {
   #listed(job: MediaJob) {
     return this.#needs.mediaMigrations.mediaJobNotice(publicJob(job))
   }
+}
+
+/** Whether the project has this file under this id, as after an earlier copy. */
+async function holdsAsset(workspace: string, id: string, file: string): Promise<boolean> {
+  const asset = await readProjectAssets(workspace).then(
+    ({ assets }) => ownEntry(assets, id),
+    () => undefined,
+  )
+  return asset !== undefined && holdSame(file, join(workspace, asset.path))
 }
 
 function recentJobs(history: JobHistory): MediaJob[] {

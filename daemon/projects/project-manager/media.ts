@@ -279,7 +279,7 @@ async function holdsBytes(path: string, bytes: Uint8Array) {
 }
 
 /** Two files of the same bytes, which may be large. */
-async function holdSame(one: string, other: string) {
+export async function holdSame(one: string, other: string) {
   const statuses = await Promise.all([entryStatus(one), entryStatus(other)])
   if (!statuses.every((status) => status?.isFile()) || statuses[0]!.size !== statuses[1]!.size) return false
   const [first, second] = await Promise.all([fileHash(one), fileHash(other)])
