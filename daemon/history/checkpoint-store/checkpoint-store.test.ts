@@ -583,6 +583,17 @@ describe('undoing a turn', () => {
     expect(await workspace()).toEqual({ ...rest, edited: '2' })
   })
 
+  test('asks about nothing after an update from 0.1.0, whose cache lacks what had just changed', async () => {
+    await checkpoints.settled(project)
+    const cache = join(checkpointDirectory(project), 'brivalto-stat-cache.json')
+    const { other } = JSON.parse(await readFile(cache, 'utf8'))
+    await writeFile(cache, JSON.stringify({ other: { ...other, since: undefined } }))
+    const { birthtimeMs } = await stat(at('edited'))
+    const began = await vi.waitUntil(() => Date.now() > birthtimeMs + 100 && Date.now())
+    await new CheckpointStore().undo(project, { before, after }, { began })
+    expect(await workspace()).toMatchObject({ edited: '1' })
+  })
+
   test('asks about a file that came into the place of a removed folder', async () => {
     await write({ removed: 'a file now' })
     const conflicts = ['removed', 'removed/a', 'removed/b']

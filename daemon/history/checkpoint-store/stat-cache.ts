@@ -154,13 +154,9 @@ function parseCachedFile(entry: unknown): CachedFile | undefined {
   if (!signature) return undefined
   const { mode, oid, since, object } = entry as Record<string, unknown>
   if (!isTreeEntryMode(mode) || mode === TREE_MODE || !isObjectId(oid)) return undefined
-  return {
-    signature,
-    mode,
-    oid,
-    since: typeof since === 'number' ? since : 0, // earlier releases didn't store it
-    object: parseObjectSignature(object),
-  }
+  // A cache of 0.1.0 has no such times, and lacks what had just changed. That would seem to have come from outside.
+  if (typeof since !== 'number') return undefined
+  return { signature, mode, oid, since, object: parseObjectSignature(object) }
 }
 
 function parseObjectSignature(object: unknown): ObjectSignature | undefined {
