@@ -187,7 +187,7 @@ export class AgentWork {
     // The last time that the files were in these states: what came before explains nothing of the difference.
     const end = run.marks.findLastIndex(({ commit }) => commit === turn.after)
     const start = run.marks.slice(0, Math.max(end, 0)).findLastIndex(({ commit }) => commit === turn.before)
-    if (start === -1) return run.isUnnoted && end === run.marks.length - 1 ? turn : undefined
+    if (start === -1) return undefined
     const { writes } = run
     const marks = run.marks.slice(start, end + 1)
     run.marks.splice(0, end)

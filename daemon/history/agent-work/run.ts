@@ -66,8 +66,6 @@ export interface Run {
   last: Promise<unknown>
   pulse: NodeJS.Timeout | undefined
   isOver: boolean
-  /** A crash cut it off, and nobody noted what happened in it. */
-  isUnnoted: boolean
 }
 
 /** How often the log says that the service is alive, while a call is under way. */
@@ -86,7 +84,7 @@ export function beginRun(project: ProjectRecord, earlier: Run | undefined): Run 
 /** Takes up the run that a crash cut off, with all its calls. */
 export function resumeRun(project: ProjectRecord): Run {
   const run = emptyRun(project)
-  if (!existsSync(run.log)) return { ...run, isUnnoted: true }
+  if (!existsSync(run.log)) return run
   const lines = readFileSync(run.log, 'utf8').split('\n')
   const steps = lines
     .map((line) => parseJson(line) as LoggedStep | undefined)
@@ -120,7 +118,6 @@ function emptyRun(project: ProjectRecord): Run {
     last: Promise.resolve(),
     pulse: undefined,
     isOver: false,
-    isUnnoted: false,
   }
 }
 
