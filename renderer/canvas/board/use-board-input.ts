@@ -12,11 +12,11 @@ import {
 import { isActiveCanvas, isCoveredByModal } from '../flow/active-canvas.ts'
 import { keepsKeys, undoRedoForKey } from '../flow/canvas-keys.ts'
 import { parseClipboardNodes, readClipboardNodes } from '../transfer/node-clipboard.ts'
-import { copyNodes, duplicateNodes, pasteNodes } from './commands/clipboard.ts'
+import { copyNodes, cutNodes, duplicateNodes, pasteNodes } from './commands/clipboard.ts'
 import { endPicking, toggleReference } from './commands/connections.ts'
 import { groupSelection, ungroupSelection } from './commands/groups.ts'
 import { importCells, importEntries, importFiles } from './commands/imports.ts'
-import { deleteNodes, resizeNode } from './commands/nodes.ts'
+import { resizeNode } from './commands/nodes.ts'
 import { focusNode, focusSurface, selectedIds } from './commands/selection.ts'
 import type { BoardSession } from './state/board-session.ts'
 import './texts.ts'
@@ -189,8 +189,8 @@ function listenToClipboard(
     if (!isOurs() || ids.size === 0 || copiesText || (cuts && session.state.picking)) return
     event.preventDefault()
     lastPaste = undefined
-    void copyNodes(session, ids)
-    if (cuts) deleteNodes(session, ids)
+    if (cuts) cutNodes(session, ids)
+    else void copyNodes(session, ids)
   }
   async function paste(event: ClipboardEvent) {
     if (!event.clipboardData || event.defaultPrevented) return

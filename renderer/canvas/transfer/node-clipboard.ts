@@ -13,6 +13,8 @@ export interface ClipboardPayload {
   format: typeof FORMAT
   version: 1
   projectId: string
+  /** Where the nodes were copied from. Those that were cut are on no board, and keep their ids on the next one. */
+  boardId?: string
   /** They read only one another, and library assets. */
   nodes: AssetCanvasNode[]
   edges: AssetCanvasEdge[]
@@ -111,8 +113,9 @@ export function parseClipboardNodes(text: string): ClipboardPayload | undefined 
   if (text.length > MAX_PAYLOAD_LENGTH) return undefined
   try {
     const read = JSON.parse(text) as ClipboardPayload
-    const { format, version, projectId, edges } = read
+    const { format, version, projectId, boardId, edges } = read
     if (format !== FORMAT || version !== 1 || typeof projectId !== 'string') return undefined
+    if (boardId !== undefined && typeof boardId !== 'string') return undefined
     const nodes = migrateSavedNodes(read).nodes.map((node) => withoutContentNodeSize(node))
     const isPlaced = ({ position }: AssetCanvasNode) =>
       Number.isFinite(position.x) && Number.isFinite(position.y)
@@ -121,7 +124,7 @@ export function parseClipboardNodes(text: string): ClipboardPayload | undefined 
     const empty = createAssetCanvasDocument()
     const editorLayout = { ...empty.editorLayout, nodes: canvasNodeLayouts(nodes) }
     return isAssetCanvasDocument({ ...empty, editorLayout, nodes, edges })
-      ? { format, version, projectId, nodes, edges }
+      ? { format, version, projectId, boardId, nodes, edges }
       : undefined
   } catch {
     return undefined

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
 import { openCanvasWindow } from '../../support/canvas-window.ts'
-import { node, nodeRef } from '../../support/canvas/canvas-boards.ts'
+import { boardFile, node, nodeRef } from '../../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../../support/canvas/canvas-store.ts'
 import { startMediaProviders, testPicture } from '../../support/media/media-providers.ts'
 
@@ -276,6 +276,32 @@ test.each(['undo', 'undo after a look at another page', 'paste', 'undo of the tu
     await nodeOf('fox').locator('.canvas-media-stage img').waitFor()
   },
 )
+
+test('what is copied to another board is a node of its own there, and what is cut stays the same one', async () => {
+  const { page, surface, nodeOf, read, write } = await openCanvasWindow(app, { nodes: [node('fox', 'text')] })
+  await write('boards/other.json', { ...boardFile([]), id: 'other' })
+  const boards = ['main', 'other'].map((id) => ({ id, name: id }))
+  await write('index.json', { version: 1, boards, documents: [] })
+  const show = async (from: string, to: string) => {
+    await page.getByRole('button', { name: `Board: ${from}` }).click()
+    await page.getByText(to, { exact: true }).last().click()
+    await page.getByRole('button', { name: `Board: ${to}` }).waitFor()
+  }
+  const pasted: string[] = []
+  for (const key of ['c', 'x']) {
+    await header(nodeOf('fox')).click()
+    await page.keyboard.press(`Control+${key}`)
+    await show('main', 'other')
+    await surface.click({ position: { x: 30, y: 500 } })
+    await page.keyboard.press('Control+v')
+    const ids = async () =>
+      JSON.parse(await read('boards/other.json')).nodes.map(({ id }: { id: string }) => id)
+    await expect.poll(ids).toHaveLength(pasted.length + 1)
+    pasted.push((await ids()).at(-1))
+    await show('other', 'main')
+  }
+  expect(pasted.map((id) => id === 'fox')).toEqual([false, true])
+})
 
 test('a group runs its nodes in order, a changed source marks them, and a batch repeats them in sight', async () => {
   const providers = await startMediaProviders()

@@ -18,6 +18,7 @@ import type { BoardSession } from '../state/board-session.ts'
 import '../texts.ts'
 import { importLibraryAsset } from './imports.ts'
 import { readAsset } from './media-files.ts'
+import { deleteNodes } from './nodes.ts'
 import { addNodes, hasRoomFor } from './selection.ts'
 
 /** These show a file of their project, which another project doesn't have. */
@@ -32,8 +33,16 @@ export function nodesToCopy(session: BoardSession, ids: Iterable<string>): Asset
   )
 }
 
-export async function copyNodes(session: BoardSession, ids: Iterable<string>) {
-  const payload = payloadOf(session, ids)
+export function copyNodes(session: BoardSession, ids: Iterable<string>) {
+  return writeClipboard(session, { ...payloadOf(session, ids), boardId: session.boardId })
+}
+
+export function cutNodes(session: BoardSession, ids: ReadonlySet<string>) {
+  void writeClipboard(session, payloadOf(session, ids))
+  deleteNodes(session, ids)
+}
+
+async function writeClipboard(session: BoardSession, payload: ClipboardPayload) {
   const { text, imageAssetId } = clipboardExtras(payload.nodes) ?? {}
   rememberCopiedNodes(payload)
   try {
@@ -79,8 +88,11 @@ async function withOwnAssets(session: BoardSession, { projectId, nodes }: Clipbo
 
 function placeCopies(session: BoardSession, payload: ClipboardPayload, point: CanvasPosition) {
   if (!hasRoomFor(session, payload.nodes.length, 'transferError')) return
-  // A node that was cut comes back as itself, with what is being made for it.
-  const freeId = (id?: string) => (id !== undefined && !session.node(id) ? id : crypto.randomUUID())
+  // A node that was cut or deleted comes back as itself, with what is being made for it. Another board's copy would get
+  // that in place of its own output.
+  const isCopy = payload.boardId !== undefined && payload.boardId !== session.boardId
+  const freeId = (id?: string) =>
+    id !== undefined && !isCopy && !session.node(id) ? id : crypto.randomUUID()
   const copies = cloneNodesAt(payload.nodes, payload.edges, point, freeId)
   const { catalogs } = session.state
   addNodes(
