@@ -190,6 +190,27 @@ test.each([
   expect((await generation.versions(id, board))[fox.id]).toHaveLength(1)
 })
 
+test('a stopped film is taken up on the board that its node was moved to', async () => {
+  const film = { ...FILM, id: randomUUID() }
+  const { generation, id, at, videos, workspace, write, writeBoard } = await startBoard([film])
+  const answer = Promise.withResolvers<never>()
+  videos.generate.mockReturnValue(answer.promise)
+  const stop = async (boardId: string) => {
+    const job = await generation.generateNode({ ...at(film.id), boardId })
+    await expect.poll(() => videos.generate.mock.calls.length).toBe(1)
+    return (await generation.cancel(id, job.id)).known
+  }
+  expect(await stop('main')).toEqual({ code: 'order_stopped' })
+  await write('boards/other.json', { ...boardFile([film]), id: 'other' })
+  await writeBoard([], { boards: ['main', 'other'].map((each) => ({ id: each, name: each })) })
+  await generation.jobs(id, 'other')
+  await expect.poll(() => generation.isProjectBusy(id)).toBe(false)
+  await stop('other')
+  const orders = (await readMediaJobs(workspace)).map(({ recoveryId }) => recoveryId)
+  expect(orders).toEqual([orders[0], orders[0]])
+  answer.reject(new Error('Cancelled'))
+})
+
 test.each(['cancel', 'close'] as const)(
   'a paid result that waits for the write gate at a %s is not paid again',
   async (end) => {

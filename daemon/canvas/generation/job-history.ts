@@ -59,12 +59,12 @@ export class JobHistory {
     return this.ofNode(node).find(({ status }) => status === 'running')
   }
 
-  /** The jobs whose output came too early for one of these nodes, or that run for it on another board. */
+  /** The jobs whose output came too early for one of these nodes, or that run or have an order for it on another board. */
   away({ id: boardId, nodes }: CanvasBoard): MediaJob[] {
     const isHere = ({ nodeId }: NodeAddress) => nodes.some(({ id }) => id === nodeId)
     return this.#jobs.filter((job) => {
       const { context, late, status } = job
-      if (!context || !(late || status === 'running')) return false
+      if (!context || !(late || status === 'running' || promisesOrder(job))) return false
       if (context.boardId !== boardId) return UNIQUE_ID.test(context.nodeId) && isHere(context)
       // A newer run of the node takes the place of this output.
       const isNewest = () => this.ofNode(context).find((each) => !hasFailed(each)) === job
