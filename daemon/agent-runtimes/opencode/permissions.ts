@@ -83,5 +83,5 @@ function fileDetails(action: string, files: string[], workspace: string) {
   if (first === undefined) return undefined
   const access = ACCESS[action]
   if (access) return { kind: 'file' as const, paths: [first, ...others].map((path) => ({ path, access })) }
-  return { kind: 'file' as const, path: [first, ...others].join('\n') }
+  return { kind: 'file' as const, path: [first, ...others].join(', ') }
 }

@@ -296,7 +296,7 @@ test.each([
     resources: ['fox'],
     shown: { kind: 'file', paths: [{ path: '/game', access: 'read' }] },
   },
-  { action: 'external_directory', resources: ['/b'], shown: { kind: 'file', path: '/b' } },
+  { action: 'external_directory', resources: ['/b', '/c'], shown: { kind: 'file', path: '/b, /c' } },
   {
     action: 'webfetch',
     resources: ['a', 'b'],
