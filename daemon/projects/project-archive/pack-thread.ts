@@ -2,7 +2,7 @@ import { accessSync, closeSync, constants, lstatSync, openSync, readdirSync } fr
 import { join } from 'node:path'
 import { PROJECT_SETTINGS_FILE } from '#shared/projects/project-layout.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
-import { isDenied } from '../../core/files/if-missing.ts'
+import { isDenied, isMissing } from '../../core/files/if-missing.ts'
 import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
 import { isStopped, serveThread, type StopFlag } from '../../core/threads.ts'
 import type { ArchiveLimits } from './archive-error.ts'
@@ -74,8 +74,8 @@ function listFiles(workspace: string, folder: string, leftOut: string[]): string
         if (!entry.isFile()) return []
         accessSync(join(workspace, path), constants.R_OK)
       } catch (error) {
-        if (!isDenied(error)) throw error
-        leftOut.push(path)
+        if (isDenied(error)) leftOut.push(path)
+        else if (!isMissing(error)) throw error // it may have gone meanwhile
         return []
       }
       return [path]
