@@ -44,6 +44,7 @@ export function useNearViewport<Target extends Element = HTMLDivElement>(enabled
 }
 
 function isNearWindow(element: Element) {
+  if (!element.checkVisibility()) return false // in a hidden panel, it would be at the window's corner
   const { top, bottom, left, right } = element.getBoundingClientRect()
   const isNear = (start: number, end: number, size: number) =>
     end >= -NEAR_MARGIN && start <= size + NEAR_MARGIN
