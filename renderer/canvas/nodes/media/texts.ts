@@ -95,7 +95,7 @@ addTexts({
         '生成图像需要图像模型。请在“管理模型”中连接一个。',
       ],
       video: [
-        'To make films, connect a video model under “Manage models”.',
+        'To make videos, connect a video model under “Manage models”.',
         '生成视频需要视频模型。请在“管理模型”中连接一个。',
       ],
     },
