@@ -94,7 +94,10 @@ async function changedByAgent(
   return { ...next, before: others.file, isAsked: history.isAsked || others.isConflict }
 }
 
-/** A file of others that stands where a folder was, or the other way round, is left to be found in the way. */
+/**
+ * No snapshot can hold both a file of others and the folder that was in its place, or the other way round. What came
+ * later is left out of `before`, so that an undo finds it in the way and asks.
+ */
 function leaveOutInTheWay(histories: Map<string, FileHistory>) {
   for (const [path, { before }] of histories) {
     for (const folder of before ? parents(path) : []) {
