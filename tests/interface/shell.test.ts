@@ -88,6 +88,7 @@ test('a prompt on Home becomes the first message of a new project', async () => 
 
   await page.waitForURL(/#\/projects\/[^/]+\/conversations\//)
   await page.locator('.turn').getByText('The lamp is lit.').waitFor()
+  await page.locator('.chat-input .prompt-editor:focus').waitFor()
   await page.getByRole('button', { name: 'Tidekeeper' }).first().waitFor()
   await page.reload()
   await page.getByRole('paragraph').filter({ hasText: 'A lighthouse keeper guides ships home' }).waitFor()

@@ -14,7 +14,10 @@ import type { StartedConversation } from './project-creation.ts'
 export function sendFirstMessage(project: ProjectRecord, started: StartedConversation): InitialPrompt {
   const { conversationId, ...message } = started
   const place = { projectId: project.id, conversationId }
-  if (started.mode === 'planning') composerDrafts.get(place).update({ planning: true })
+  composerDrafts.get(place).update({
+    planning: started.mode === 'planning',
+    focusRequestId: crypto.randomUUID(), // as after each message, since its composer has gone with its page
+  })
   const initial = { ...started, ...place }
   const sentAt = Date.now()
   let isLeft = false
