@@ -156,6 +156,10 @@ export function FlowCanvas<N extends Node, E extends Edge>({
       onNodeContextMenu={openNodeMenu}
       onSelectionContextMenu={openSelectionMenu}
       onPaneContextMenu={openPaneMenu}
+      // In a text, Shift selects up to the click. The library would take the node out of the selection, too.
+      onClickCapture={(event) => {
+        if (event.shiftKey && (event.target as Element).matches(':read-write')) event.stopPropagation()
+      }}
       onDoubleClick={(event) => {
         const onPane = (event.target as Element).classList.contains('react-flow__pane')
         if (onPane && interactive) openMenu(event, 'add')

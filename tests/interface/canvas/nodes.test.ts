@@ -50,6 +50,7 @@ test('a node is connected, renamed and set up through its own controls, whose ke
   await expect.poll(saved).toMatchObject({ data: { prompt: '狐' } })
   expect(providers.paid()).toEqual([])
 
+  await prompt.click({ modifiers: ['Shift'] }) // selects text, and leaves the node selected
   await page.keyboard.press('Enter')
   await picture.getByRole('img', { name: 'Generated image' }).waitFor()
   expect(providers.paid()).toHaveLength(1)
