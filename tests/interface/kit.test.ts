@@ -100,6 +100,10 @@ test('a popover follows an anchor that a transform moves', async () => {
   const { x } = (await anchor.boundingBox())!
   await anchor.evaluate((button) => (button.style.translate = '120px'))
   await expect.poll(async () => (await page.getByRole('dialog').boundingBox())!.x).toBeCloseTo(x + 120, 0)
+
+  await page.evaluate('document.activeElement.blur()') // as when a focused row is deleted
+  await page.keyboard.press('Escape')
+  expect(await page.locator(':focus').textContent()).toBe('Popover')
 })
 
 test('a popover stays while the person works in what it opened', async () => {

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { hasLostFocus } from '../behavior/lost-focus.ts'
 import { classes } from '../kit/classes.ts'
 import { focusableElements, modalForTarget } from './modal-focus.ts'
 import { usePopoverPosition, type ElementRef, type Placement } from './placement.ts'
@@ -66,7 +67,7 @@ export function useDismissOnOutside(open: boolean, onClose: () => void, elements
   const close = useEffectEvent(() => onClose())
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
     event.stopPropagation()
-    const hadFocus = isInside(document.activeElement)
+    const hadFocus = isInside(document.activeElement) || hasLostFocus() // with a row that was removed
     onClose()
     if (hadFocus) elements[0]?.current?.focus()
   })
