@@ -274,7 +274,7 @@ test('media is uploaded, shared between projects, and leaves the canvas with its
   expect(await service.ask(`${url}/assets/media`, source)).toEqual(asset)
   expect(await service.ask(`${other.url}/assets/media`, source)).toMatchObject({
     size: asset.size,
-    id: expect.not.stringMatching(asset.id),
+    id: asset.id, // what is known of it goes along
   })
   const { path: directory } = await service.ask<{ path: string }>(`${url}/folders`, { name: 'pack' })
   expect(await (await upload(`/files?name=empty.txt&directory=${directory}`)).json()).toEqual({

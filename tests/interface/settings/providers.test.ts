@@ -336,7 +336,7 @@ test('a canvas node, the model picker and an error card lead to the providers', 
   }
   await page.locator('.react-flow__node').click()
   await page.locator('.canvas-flow').getByRole('button', { name: /model/i }).first().click()
-  await page.getByText('Manage models').click()
+  await page.getByRole('button', { name: 'Manage models' }).click()
   await arriveAndLeave('Video')
 
   await page.locator('.model-selector').first().click()
