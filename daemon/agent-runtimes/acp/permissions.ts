@@ -65,6 +65,6 @@ function approvalDetails(
 
 /** What the option covers, by its name: "Always allow npm test". Most are called "Always allow" alone. */
 function coveredBy({ name }: PermissionOption): string[] {
-  const rule = name.replace(/^(?:always(?: allow)?|allow always)\b/i, '').trim()
+  const rule = name.replace(/^(?:(?:always|allow)\b\s*)+/i, '')
   return rule ? [rule] : []
 }
