@@ -26,7 +26,6 @@ import {
   changeNativeReasoningLevel,
   changeReasoningLevel,
 } from '../commands/model-settings.ts'
-import { thenWrite } from '../commands/next-message.ts'
 import '../texts.ts'
 import { type WindowState } from '../window/project-window.ts'
 import { useProjectWindow, useWindowState, useWindowStates } from '../window/use-project-window.ts'
@@ -226,7 +225,8 @@ export function ChatComposer(props: ChatComposerProps) {
                 disabled={stopping}
                 onClick={({ detail }) => {
                   if (detail > 1) return // a double click on the send button, which was here until now
-                  void thenWrite(projectWindow, stopTurn(projectWindow))
+                  input.current?.focus() // the next letter may come before the turn has ended
+                  void stopTurn(projectWindow)
                 }}
               >
                 <StopIcon size="xs" style={{ fill: 'currentColor' }} />

@@ -66,10 +66,10 @@ test('a message that was stopped comes back with its files, beside what is being
   await page.keyboard.press('Enter')
   await page.getByRole('list', { name: 'Waiting messages' }).getByRole('button').first().waitFor()
   await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await page.keyboard.type('Paint this')
 
   const returned = page.getByRole('list', { name: 'Scheduled messages' })
   await returned.getByText('sky.txt').waitFor()
-  await prompt.fill('Paint this')
   await attach('sea.txt')
   await returned.getByRole('button', { name: 'Edit' }).click()
   await returned.waitFor({ state: 'detached' })
