@@ -162,6 +162,7 @@ test('whoever reads further up stays there when the answer ends', async () => {
   const turn = lastTurn(page)
   const place = async (line: string) => (await turn.getByText(line, { exact: true }).boundingBox())!.y
   await turn.getByText('Line 59').waitFor()
+  await turn.getByText('Thinking').waitFor() // the last thing to appear below
   const body = page.locator('.agent-body')
   const below = () =>
     body.evaluate(({ scrollHeight, clientHeight, scrollTop }) => scrollHeight - clientHeight - scrollTop)
