@@ -34,8 +34,8 @@ export const STORY_RUNTIME_UPDATES_DIRECTORY = '.brivalto/local/story-runtime'
 export const INSTALL_PENDING_FILE = '.brivalto-install-pending'
 
 /**
- * Regenerable or machine-local paths, which neither the file history nor an archive includes. Matched at the root only:
- * a game may have folders of the same names further down.
+ * Regenerable or machine-local paths, which neither the file history nor an archive includes, but for the archive's
+ * media jobs. Matched at the root only: a game may have folders of the same names further down.
  */
 export const PASSING_WORKSPACE_PATHS = [
   'dist',

@@ -2,6 +2,7 @@ import { rename, rm } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { registerProjectAsset } from '../../daemon/projects/asset-registry/index.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
@@ -191,6 +192,23 @@ test.each([
     if (job.status === 'cancelled')
       expect(await generate('film', service, projectId)).toMatchObject({ status: 'succeeded' })
   expect(vendor.paid()).toHaveLength(orders)
+})
+
+test('a group run orders nothing again in a project that was exported and imported', async () => {
+  const { vendor, service, project, generate } = await startBoard()
+  for (const nodeId of ['film', 'picture']) await generate(nodeId)
+  const archive = await service.request(`/projects/${project.id}/export`, { method: 'POST' })
+  const headers = { 'content-type': PROJECT_ARCHIVE_CONTENT_TYPE }
+  const body = new Uint8Array(await archive.arrayBuffer())
+  const imported = await service.request('/projects/import', { body, headers })
+  const { id } = (await imported.json()) as ProjectRecord
+  for (const nodeId of ['film', 'picture']) {
+    const params = { projectId: id, boardId: 'main', nodeId }
+    expect(await service.call(`POST ${NODE}/generate`, { params, query: { reuse: 'true' } })).toMatchObject({
+      reused: 'output',
+    })
+  }
+  expect(vendor.paid()).toHaveLength(2)
 })
 
 test('an order whose answer is lost is said to have perhaps arrived', async () => {

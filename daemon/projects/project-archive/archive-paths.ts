@@ -6,6 +6,7 @@ import {
 import {
   AUTOMATIC_COVER_FILE,
   INSTALL_PENDING_FILE,
+  MEDIA_JOBS_DIRECTORY,
   PASSING_WORKSPACE_PATHS,
   PROJECT_BUILD_DIRECTORY,
   PROJECT_LOCAL_DIRECTORY,
@@ -16,7 +17,10 @@ import { isHalfWritten } from '../../core/files/atomic-file.ts'
 
 /** Compared in lower case, at any depth. */
 const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
-const EXCLUDED_AT_ROOT = new Set<string>(PASSING_WORKSPACE_PATHS)
+/** How media was made goes along: without it, a group run would order all of it again, and pay. */
+const EXCLUDED_AT_ROOT = new Set<string>(
+  PASSING_WORKSPACE_PATHS.filter((path) => path !== MEDIA_JOBS_DIRECTORY),
+)
 const SKIPPED_ON_IMPORT_AT_ROOT = new Set([
   PROJECT_LOCAL_DIRECTORY,
   PROJECT_BUILD_DIRECTORY,
