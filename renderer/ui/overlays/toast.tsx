@@ -1,4 +1,13 @@
-import { createContext, use, useCallback, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import {
+  createContext,
+  use,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ReactNode,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { placeToasts } from './toast-place.ts'
@@ -15,6 +24,8 @@ type ShowToast = (message: ToastMessage) => void
 
 const TOAST_TIME = 4000
 const MAX_TOASTS = 3
+/** How often a toast that stays may look for a place, while the page changes. */
+const PLACING_PAUSE = 250
 
 const ToastContext = createContext<ShowToast>(() => {})
 
@@ -40,9 +51,10 @@ export function ToastProvider({ children }: { children: ReactNode }) {
   const newest = toasts.at(-1)?.id
   useLayoutEffect(() => {
     if (newest === undefined) list.current!.removeAttribute('style') // back to the corner
-    // Nothing may move between the person and an action.
-    else if (!list.current!.matches(':hover, :focus-within')) placeToasts(list.current!)
+    else makeWay(list.current!)
   }, [newest])
+  const isStaying = toasts.some(({ stays }) => stays)
+  useEffect(() => (isStaying ? keepOutOfTheWay(list.current!) : undefined), [isStaying])
   return (
     <ToastContext value={show}>
       {children}
@@ -81,4 +93,24 @@ export function ToastProvider({ children }: { children: ReactNode }) {
       )}
     </ToastContext>
   )
+}
+
+/** Panels that open while a toast stays may have controls where it stands. */
+function keepOutOfTheWay(list: HTMLElement) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const place = () => {
+    timer = undefined
+    makeWay(list)
+  }
+  const changes = new MutationObserver(() => (timer ??= setTimeout(place, PLACING_PAUSE)))
+  changes.observe(document.body, { childList: true, subtree: true })
+  return () => {
+    changes.disconnect()
+    clearTimeout(timer)
+  }
+}
+
+function makeWay(list: HTMLElement) {
+  // Nothing may move between the person and an action.
+  if (!list.matches(':hover, :focus-within')) placeToasts(list)
 }
