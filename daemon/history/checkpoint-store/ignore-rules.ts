@@ -82,6 +82,8 @@ function rulesFor(hidden: Entry[], { base, later, shown }: Added): string[] {
   const exact = left.map(({ place, name }) => ruleFor(joinPath(place, name), base))
   if (rules.length + exact.length <= MAX_ADDED_RULES) return [...rules, ...exact.sort()]
 
+  // Too many for a rule each: one hides a whole folder in which nothing is shown, or else a folder's files of one ending,
+  // with an exception for each that is shown.
   const ruleOfEnding = (path: string) => {
     const ending = joinPath(parentOf(path), extname(path))
     return extname(path) === '' ? ruleFor(path, base) : ruleFor(ending, base).replace(/\/(?=[^/]*$)/, '/*')
