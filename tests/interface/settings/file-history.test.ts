@@ -15,22 +15,29 @@ test.for(['Pacific/Auckland', 'America/Los_Angeles'])(
   'history is cleared up to midnight in %s',
   async (timezoneId) => {
     const turns = ['one', 'two', 'three']
-    const { page, prompt, project, service } = await openProjectWindow(app, {
+    const first = await openProjectWindow(app, {
       files: { 'notes.txt': 'none' },
       steps: turns.flatMap((content) => [
         { calls: [{ name: 'write', args: { path: 'notes.txt', content } }] },
         { text: 'Done.' },
       ]),
-      environment: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(TWO_DAYS_AHEAD)}` },
-      page: { timezoneId },
     })
+    const { project } = first
     const sentAt: number[] = []
     for (const [at, text] of turns.entries()) {
       sentAt.push(Date.now())
-      await prompt.fill(text)
-      await prompt.press('Enter')
-      await page.locator('.turn-changes').nth(at).waitFor()
+      await first.prompt.fill(text)
+      await first.prompt.press('Enter')
+      await first.page.locator('.turn-changes').nth(at).waitFor()
     }
+
+    // Only now, since whose work a change is depends on the files' own times.
+    await first.service.stop()
+    const service = await startTestService({
+      dataDirectory: first.service.dataDirectory,
+      environment: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(TWO_DAYS_AHEAD)}` },
+    })
+    const { page } = await app.openPage(`#/projects/${project.id}`, { service, timezoneId })
 
     // The 15th of the month that the calendar shows after one step back. Two turns end up just before it, one just after.
     const midnight = await page.evaluate(() => {
