@@ -267,21 +267,31 @@ test('a tool that no longer waits for a long snapshot is told from the person by
   expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
 })
 
-test('what a call removes at once is its own, though files get their times from a clock that lags', async () => {
-  await write('old')
-  const before = await snapshot()
-  vi.spyOn(Date, 'now').mockImplementation(() => performance.timeOrigin + performance.now() + 10)
-  await start('1')
-  await rm(at('old'))
-  const take = store.snapshot.bind(store)
-  vi.spyOn(store, 'snapshot').mockImplementationOnce(async (of) => {
-    const commit = await take(of)
-    secondsPass(1) // so long that others had time to change something, too
-    return commit
-  })
-  await end('1')
-  expect(await changes(before, await snapshot())).toEqual([{ path: 'old', kind: 'removed' }])
-})
+test.each([10, 5_000, -5_000])(
+  'what a call does at once is its own, though the clock that files get their times from is %i ms behind',
+  async (behind) => {
+    const setClock = (ahead: number) =>
+      vi.spyOn(Date, 'now').mockImplementation(() => performance.timeOrigin + performance.now() + ahead)
+    await mkdir(at('.brivalto'))
+    await write('old')
+    setClock(behind)
+    const before = await snapshot()
+    await start('1')
+    await rm(at('old'))
+    await write('its')
+    const take = store.snapshot.bind(store)
+    vi.spyOn(store, 'snapshot').mockImplementationOnce(async (of) => {
+      const commit = await take(of)
+      setClock(behind + 1_000) // so long that others had time to change something, too
+      return commit
+    })
+    await end('1')
+    expect(await changes(before, await snapshot())).toEqual([
+      { path: 'its', kind: 'added' },
+      { path: 'old', kind: 'removed' },
+    ])
+  },
+)
 
 test('what an earlier turn ordered stays when the turn is undone in which it arrives', async () => {
   await snapshot()

@@ -2,12 +2,11 @@ import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parentOf, parents } from '../../core/files/slash-path.ts'
 import type { FileChange } from '../checkpoint-store/compare.ts'
+import { type FileClock, FILE_TIME_ERROR } from './file-clock.ts'
 import type { Author, Period, Run, Write } from './run.ts'
 
 /** Others may change something between a call and its mark. In less time than this, that is taken for the agent's. */
 const SHORT_PAUSE = 100
-/** How far a file's time may differ from the clock. */
-const FILE_TIME_ERROR = 20
 
 /** Who had time to change files, when the agent worked in these periods. */
 export function whoseTime(worked: Period[], since: number, until: number): Author | 'both' {
@@ -35,23 +34,28 @@ interface Changes {
   since: number
   /** When files went, as far as a watch has told. */
   gone: Run['gone']
+  clock: FileClock
 }
 
 /** The paths of those changes that the agent made, by the files' own times, when it worked in these periods. */
 export async function changedDuring(
   worked: Period[],
-  { workspace, changes, since, gone }: Changes,
+  { workspace, changes, since, gone, clock }: Changes,
 ): Promise<string[]> {
-  const began = Math.min(...worked.map(({ from }) => from)) - FILE_TIME_ERROR
+  const isSince = (time: number, moment: number) => time + clock.uncertainty >= moment - FILE_TIME_ERROR
+  const began = Math.min(...worked.map(({ from }) => from))
   const arrived = new Map(changes.flatMap(({ path, from, to }) => (!from && to ? [[to.oid, path]] : [])))
   const isAgents = async ({ path, from, to }: FileChange) => {
     const place = to ? path : arrived.get(from!.oid)
     // Of a file that may have gone in the agent's time, an undo that brings it back loses nothing.
-    if (place === undefined) return (goneAt(path) ?? (await changedAt(workspace, path, since))) >= began
-    const time = await changedAt(workspace, place, since)
-    return worked.some(
-      (period) => time >= period.from - FILE_TIME_ERROR && time <= period.to + FILE_TIME_ERROR,
-    )
+    if (place === undefined) return isSince(goneAt(path) ?? (await changedAt(path)), began)
+    const time = await changedAt(place)
+    return worked.some(({ from, to }) => isSince(time, from) && time <= to + FILE_TIME_ERROR)
+  }
+  /** Of a file that is gone, or that came with its folder, the folder tells. */
+  const changedAt = async (path: string): Promise<number> => {
+    const time = ((await lstat(join(workspace, path)).catch(() => undefined))?.ctimeMs ?? 0) + clock.offset
+    return path === '' || isSince(time, since) ? time : changedAt(parentOf(path))
   }
   const goneAt = (path: string) =>
     [path, ...parents(path)]
@@ -59,10 +63,4 @@ export async function changedDuring(
       .find((time) => time !== undefined && time >= since)
   const found = await Promise.all(changes.map(isAgents))
   return changes.filter((_, index) => found[index]).map(({ path }) => path)
-}
-
-/** Of a file that is gone, or that came with its folder, the folder tells. */
-async function changedAt(workspace: string, path: string, since: number): Promise<number> {
-  const time = (await lstat(join(workspace, path)).catch(() => undefined))?.ctimeMs ?? 0
-  return path === '' || time >= since - FILE_TIME_ERROR ? time : changedAt(workspace, parentOf(path), since)
 }

@@ -8,6 +8,7 @@ import type { ReplacedTurn, TurnRange } from '../checkpoint-extension.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { agentRange } from './agent-range.ts'
 import { changedDuring, whoseTime, writers } from './authors.ts'
+import { readFileClock } from './file-clock.ts'
 import { type Author, beginRun, note, resumeRun, type Run } from './run.ts'
 
 /**
@@ -86,10 +87,12 @@ export class AgentWork {
       const run = this.#runs.get(project.id)
       return run?.isOver ? undefined : run
     }
+    const clock = await readFileClock(project.workspacePath)
     // Not one of the queued marks: it may wait for a request whose write waits for those.
     const commit = await take(!runUnderWay())
     const run = runUnderWay() ?? beginRun(project, this.#runs.get(project.id))
     this.#runs.set(project.id, run)
+    run.clock = clock
     const at = this.#now()
     for (const call of run.calls.keys()) note(run, { ended: call, at })
     run.turnBegan = at
@@ -244,7 +247,7 @@ export class AgentWork {
     note(run, { mark: { commit, author: author === 'both' ? 'other' : author, began, ended } })
     if (author !== 'both' || !previous || previous.commit === commit) return
 
-    const { gone, project } = run
+    const { gone, clock, project } = run
     const changes = await this.#store.changes(project, previous.commit, commit)
     const writerOf = writers(run.writes, previous.began, ended)
     const at = (previous.ended + began) / 2 // surely between the two
@@ -253,6 +256,7 @@ export class AgentWork {
       changes,
       since: previous.began,
       gone,
+      clock,
     }))
       if (!writerOf(path)) note(run, { write: { path, author: 'agent', at } })
   }

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { checkpointDirectory } from '../checkpoint-store/index.ts'
+import { type FileClock, SAME_CLOCK } from './file-clock.ts'
 
 /** "other" is the person, and every program that the agent doesn't run. */
 export type Author = 'agent' | 'other'
@@ -48,6 +49,8 @@ export interface Run {
   log: string
   /** The workspace as it is named, and where that leads. */
   folders: string[]
+  /** As it was when the turn began. */
+  clock: FileClock
   marks: Mark[]
   writes: Write[]
   /** The calls under way, with when each began. */
@@ -107,6 +110,7 @@ function emptyRun(project: ProjectRecord): Run {
     project,
     log: join(checkpointDirectory(project), 'brivalto-turn.jsonl'),
     folders: [workspacePath, realpathSync(workspacePath)],
+    clock: SAME_CLOCK,
     marks: [],
     writes: [],
     calls: new Map(),
