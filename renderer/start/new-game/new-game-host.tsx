@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectTypeForCreation } from '#shared/projects/project-runtime.ts'
 import { useAction } from '../../client/use-action.ts'
@@ -44,8 +45,11 @@ export function NewGameHost({ onCreate, onOpen }: NewGameHostProps) {
 
   const show = useEffectEvent((event: Event) => {
     const { type, from } = (event as CustomEvent<NewGameRequest>).detail
-    clearError()
-    setNewGame({ type: type ? projectTypeForCreation(type) : readHomeProjectType(), from })
+    // At once, so that the next letter goes into the dialog and not into what had the focus.
+    flushSync(() => {
+      clearError()
+      setNewGame({ type: type ? projectTypeForCreation(type) : readHomeProjectType(), from })
+    })
   })
   useEffect(() => {
     const close = () => setNewGame(undefined)

@@ -101,6 +101,10 @@ test('typed commands do what they say, and a draft stays with its conversation',
     await leave()
     await palette.waitFor({ state: 'detached' })
   }
+  await page.keyboard.press('Control+n')
+  await page.keyboard.type('A fox') // at once, and yet for the dialog
+  await palette.getByText('A fox').waitFor()
+  await page.keyboard.press('Escape')
   await page.keyboard.type('ought')
   await page.getByRole('button', { name: 'Add files and more' }).click()
   await page.getByRole('menuitem', { name: 'Commands and skills' }).click()
