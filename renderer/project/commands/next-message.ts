@@ -43,17 +43,19 @@ export function designReferenceTo({ source, title }: DocumentFile): DesignRefere
   }
 }
 
-/** Moves the focus to the composer afterwards, since the pressed button disappears with its card. */
+/**
+ * Moves the focus to the composer, since the pressed button disappears with its card. At once, as the next letter may
+ * come before the answer.
+ */
 export async function thenWrite(
   { projectId, conversation }: ProjectWindow,
   answering: boolean | Promise<boolean>,
 ) {
-  const taken = await answering
   const conversationId = conversation.conversation?.id
-  if (taken && conversationId) {
+  if (conversationId) {
     composerDrafts.get({ projectId, conversationId }).update({ focusRequestId: crypto.randomUUID() })
   }
-  return taken
+  return answering
 }
 
 function writeMessage(projectWindow: ProjectWindow, write: (draft: ComposerDraftSession) => void) {

@@ -88,9 +88,11 @@ test('a turn writes a game that can be played, undone, reapplied and told anew',
   await page.getByRole('button', { name: 'Edit message' }).click()
   await page.keyboard.type(', of stone')
   await page.keyboard.press('Enter')
+  await page.keyboard.type('Now fog') // before the service has answered
   await lastTurn(page).getByText('Now of stone.').waitFor()
   await playing(page, 'Stone lighthouse')
   expect(await page.locator('.user-message').allInnerTexts()).toEqual(['Make a lighthouse game, of stone'])
+  expect(await page.locator('.composer [role=textbox]').innerText()).toBe('Now fog')
 })
 
 test('questions, waiting messages and a lost connection lose nothing', async () => {
