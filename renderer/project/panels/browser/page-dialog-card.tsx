@@ -35,7 +35,9 @@ export function PageDialogCard({
         role="alertdialog"
         aria-labelledby={`${id}-title`}
         aria-describedby={id}
-        onKeyDown={({ key }) => key === 'Escape' && onAnswer({ accept: false })}
+        onKeyDown={({ key, nativeEvent }) =>
+          key === 'Escape' && !nativeEvent.isComposing && onAnswer({ accept: false })
+        }
         onSubmit={(event) => {
           event.preventDefault()
           onAnswer({ accept: true, promptText })
