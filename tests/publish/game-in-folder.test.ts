@@ -1,3 +1,5 @@
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { DependencyInstalls } from '../../daemon/preview/project-dependencies/index.ts'
 import { ArtifactBuilder } from '../../daemon/publish/artifact/artifact-builder.ts'
@@ -13,6 +15,7 @@ const GAME = {
   'game.js': `
     Object.freeze(Element.prototype)
     const asset = (path) => '.' + path
+    const found = async (scene) => (await import(scene)).default
     const level = async (request) => (await (await request).json()).name
     const loaded = (element) => new Promise((resolve, reject) => {
       element.onload = element.oncanplay = () => resolve('found')
@@ -20,20 +23,24 @@ const GAME = {
     })
     const heard = (worker) => new Promise((resolve) => {
       worker.onmessage = ({ data }) => resolve(data)
-      worker.postMessage(location.origin + '/levels/1.json')
+      worker.postMessage('/levels/1.json')
     })
     const LISTEN = "onmessage = async ({ data }) => postMessage((await (await fetch(data)).json()).name)"`,
   'worker.js': `importScripts('/lib/found.js')
     onmessage = async () => postMessage((await (await fetch('/levels/1.json')).json()).name === found && found)`,
+  'listener.js': 'onmessage = async ({ data }) => postMessage((await (await fetch(data)).json()).name)',
   'speaker.js': `fetch('/levels/1.json').then((file) => file.json()).then(({ name }) => postMessage(name))`,
   'voice.js': `class Voice extends AudioWorkletProcessor {
       constructor() { super(); this.port.postMessage('/levels/1.json') }
     }
     registerProcessor('voice', Voice)`,
   'lib/found.js': 'var found = "found"',
+  'lib/scene.js': 'export { default } from "./next.js"',
+  'lib/next.js': 'export default "found"',
   'levels/1.json': { name: 'found' },
   'art/fox 1.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
   'level2.html': '<title>found</title>',
+  'tuning.json': { name: 'found' },
 }
 
 /** Each loads a file, and results in "found". */
@@ -60,7 +67,9 @@ const WAYS = [
   `document.head.appendChild(document.createElement('style')).append('body { background: url(/art/a.svg) }'),
     Promise.resolve().then(() => /\\/.+\\/art/.test(document.querySelector('style').textContent) && 'found')`,
   `heard(new Worker('/worker.js'))`,
+  `heard(new Worker('/listener.js'))`,
   `heard(new Worker('/speaker.js'))`,
+  `found('/lib/scene.js')`,
   `new OfflineAudioContext(1, 1, 8000).audioWorklet.addModule('/voice.js').then(() => 'found')`,
   `heard(new Worker(URL.createObjectURL(new Blob([LISTEN]))))`,
   `new Request('/api/levels').url === location.origin + '/api/levels' && new Audio().src === '' && 'found'`,
@@ -86,4 +95,7 @@ test('a game finds its files in a folder, however it makes their addresses', asy
   expect(results).toEqual(WAYS.map((way) => [way, 'found']))
   await page.evaluate(`location = '/level2.html'`)
   await page.waitForFunction(`document.title === 'found'`)
+
+  await page.goto(pathToFileURL(join(folder, 'index.html')).href)
+  expect(await page.evaluate(`level(fetch('/tuning.json'))`)).toBe('found')
 })

@@ -40,12 +40,14 @@ const SCRIPT = new URL('page-script.js', import.meta.url)
 const PAGE = /\.html?$/i
 const STYLE = /\.css$/i
 const CODE = /\.m?js$/i
-const DATA = /\.(?:json|gltf|tmj)$/i
+const DATA = /\.(?:json|gltf|jsx|xml|t[ms][jx])$/i
 /** Others are parts that the game puts into its page. */
 const WHOLE_PAGE = /<(?:!doctype|html|head)\b/i
 const MODULE = /<script\b[^>]*\stype\s*=\s*["']?module\b/i
 /** A worker talks to its page, or loads scripts of its own. */
 const WORKER = /\b(?:onmessage|postMessage)\b|\baddEventListener\(\s*["'`]message\b|\bimportScripts\(/
+/** `import(address)`, whose address the text doesn't tell. */
+const IMPORTED_VALUE = /(?<![.@\w$])import\(\s*[^"'`\s)]/
 /** Scripts and styles without which a page stays white. A missing icon does no harm. */
 const LOADED_FILE =
   /<(?:script|link)\b[^>]*?\s(?:src|href)\s*=\s*["']?(\/[^/"'\s>?#][^"'\s>?#]*\.(?:css|m?js))\b/gi
@@ -64,28 +66,36 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
   const names = new Set(['', ...files.map((path) => path.replace(/\/.*/s, ''))])
   const place: GamePlace = { files: paths, names, base }
   const tuning = isExport && !MODULE.test(page) ? tuningOf(folder, paths) : undefined
-  const callFrom = (path: string) =>
-    scriptCall({ folder: topFrom(path), base: place.base, names: [...names], tuning })
-
   const changed = new Map<string, string>()
   const change = (path: string, before: string, after: string) => {
     if (after !== before) changed.set(path, after)
   }
+  const relativeCodes = code.map(({ path, text }) => relativeCode(text, path, place))
+  const remaining = [
+    ...pages.map(({ path, text }) => relativePage(text, path, place)),
+    ...relativeCodes,
+    ...data.map(({ text }) => text),
+  ]
+  const hasRootAddresses = remaining.some((text) => namesFiles(text, place))
+  const hasScript = hasRootAddresses || tuning !== undefined
+  // Older browsers take a single import map, which then is the game's own.
+  const mapsImports =
+    remaining.some((text) => IMPORTED_VALUE.test(text)) &&
+    !remaining.some((text) => text.includes('importmap'))
+  const callFrom = (path: string) =>
+    scriptCall({ folder: topFrom(path), base: place.base, names: [...names], mapsImports, tuning })
+  if (hasScript) changed.set(SCRIPT_NAME, `${callFrom(SCRIPT_NAME)}\n${scriptText()}`)
+
   for (const { path, text } of styles) change(path, text, relativeStyle(text, path, place))
-  const relativeCodes = code.map(({ path, text }) => {
-    const relative = relativeCode(text, path, place)
-    const isWorker = WORKER.test(text) && namesFiles(relative, place)
-    change(path, text, isWorker ? withWorkerScript(relative, callFrom(path)) : relative)
-    return relative
+  code.forEach(({ path, text }, at) => {
+    const relative = relativeCodes[at]!
+    // A worker may also get its addresses from the page, or from what it imports.
+    const getsScript = hasRootAddresses && WORKER.test(text)
+    change(path, text, getsScript ? withWorkerScript(relative, callFrom(path)) : relative)
   })
   const unsigned = [...changed.keys()]
-  const relativePages = pages.map(({ path, text }) => relativePage(text, path, place, unsigned))
-
-  const remaining = [...relativePages, ...relativeCodes, ...data.map(({ text }) => text)]
-  const hasScript = tuning !== undefined || remaining.some((text) => namesFiles(text, place))
-  if (hasScript) changed.set(SCRIPT_NAME, `${callFrom(SCRIPT_NAME)}\n${scriptText()}`)
-  pages.forEach(({ path, text }, at) => {
-    const relative = relativePages[at]!
+  pages.forEach(({ path, text }) => {
+    const relative = relativePage(text, path, place, unsigned)
     const isWhole = path === 'index.html' || WHOLE_PAGE.test(text)
     const getsScript = hasScript && isWhole && !text.includes(SCRIPT_NAME)
     change(path, text, getsScript ? withScript(relative, topFrom(path) + SCRIPT_NAME) : relative)

@@ -3,20 +3,22 @@
  * in a folder, so an address such as "/levels/1.json" is looked for in that folder. Only the browser knows which texts
  * are addresses, so they are changed where it takes them.
  *
- * `game`: its folder, as seen from this script; the names at the top of it; the base for which it was built; and the saved
- * tuning, which no `fetch` can read when the page was opened without a server.
+ * `game`: its folder, as seen from this script; the names at the top of it; the base for which it was built; whether it
+ * needs an import map; and the saved tuning, which no `fetch` can read when the page was opened without a server.
  */
 export function findFilesInFolder(game) {
   // The game may replace any of these later.
   const { Blob, Map, Promise, Proxy, Reflect, Response, Set, URL, document, location } = self
   const folder = new URL(game.folder, document ? document.currentScript.src : location.href)
   const names = new Set(game.names)
+  // A worker made of a blob has no folder of its own.
+  const base = () => document?.baseURI ?? (location.protocol === 'blob:' ? folder : location.href)
 
   const inFolder = (address) => {
     const isAddress = typeof address === 'string' || address instanceof URL
     if (!isAddress || /^(?:#|data:|blob:|$)/.test(address)) return address
     try {
-      const url = new URL(address, document ? document.baseURI : location.href)
+      const url = new URL(address, base())
       if (url.protocol !== folder.protocol || url.host !== folder.host) return address
       const path = url.pathname.replace(/^\/[a-z]:(?=\/)/i, '') // a file's drive, on Windows
       const hasBase = game.base !== '/' && path.startsWith(game.base)
@@ -84,7 +86,7 @@ export function findFilesInFolder(game) {
   if (game.tuning && location.protocol === 'file:') {
     const { pathname } = new URL(game.tuning.file, folder)
     replaceCall(self, 'fetch', (values, run) => {
-      const url = new URL(values[0]?.url ?? values[0], document.baseURI)
+      const url = new URL(inFolder(values[0]?.url ?? values[0]), document.baseURI)
       return url.pathname === pathname ? Promise.resolve(new Response(game.tuning.text)) : run(values)
     })
   }
@@ -108,6 +110,13 @@ export function findFilesInFolder(game) {
   for (const name of ['Worker', 'SharedWorker']) changeValue(self, name, 0, inWorker)
   if (!document) return
 
+  // `import(address)` can't be replaced.
+  if (game.mapsImports) {
+    const imports = { '/': folder.href, [game.base]: folder.href, [folder.href]: folder.href }
+    const map = Object.assign(document.createElement('script'), { type: 'importmap' })
+    map.textContent = JSON.stringify({ imports })
+    document.currentScript.after(map)
+  }
   const { CSSStyleDeclaration, CSSStyleSheet, Element, HTMLElement } = self
   for (const name of 'Image Media Video Source Track Script IFrame Embed Object Link Input'.split(' '))
     for (const attribute of ['src', 'srcset', 'poster', 'data', 'href'])

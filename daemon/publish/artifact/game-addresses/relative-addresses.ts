@@ -59,7 +59,7 @@ export function relativeCode(text: string, path: string, place: GamePlace): stri
 }
 
 /** `changed`: the files whose `integrity` doesn't hold any more. */
-export function relativePage(text: string, path: string, place: GamePlace, changed: string[]): string {
+export function relativePage(text: string, path: string, place: GamePlace, changed: string[] = []): string {
   const from = pathOfAddresses(text, path, place)
   if (from === undefined) return text
   const relative = (address: string) => relativeAddress(address, from, place)
