@@ -74,7 +74,7 @@ export interface PublishContents {
   /** The largest top-level entries. A folder's path ends in "/". */
   folders: SizedPath[]
   largest: SizedPath[]
-  /** Files that aren't published, since they may hold keys. */
+  /** What isn't published, since it may hold keys or can't be read. */
   leftOut?: string[]
   /** The game's rooms are on this computer, so players elsewhere can't meet in an exported build. */
   hasLocalRooms?: true

@@ -16,7 +16,7 @@ import {
   createPluginArchive,
   filesIn,
   gameAddresses,
-  secretFilesIn,
+  leftOutOf,
   type GameArchive,
 } from '../../daemon/publish/artifact/archive.ts'
 import { ArtifactBuilder } from '../../daemon/publish/artifact/artifact-builder.ts'
@@ -245,7 +245,7 @@ describe('archives', () => {
     await symlink(join(root, 'b.js'), join(root, 'link.js'))
     await symlink(join(root, 'c'), join(root, 'linked'))
     expect(await filesIn(root)).toEqual(taken)
-    expect(await secretFilesIn(root)).toEqual(secrets)
+    expect(await leftOutOf(root)).toEqual(secrets)
   })
 
   test('stop at the size limit, at the reserved path and when told to, and leave no file', async () => {
@@ -540,8 +540,8 @@ test('the contents are those of a static game or of the last build', async () =>
     'package.json': { scripts, dependencies: { electron: '*' } },
   })
   expect(await publishContents(plain)).toMatchObject({ source: 'files', opensFromFolder: true })
-  const module = await game({ 'index.html': '<script type="module" src="game.js"></script>', 'game.js': '' })
-  expect((await publishContents(module)).opensFromFolder).toBeUndefined()
+  for (const page of ['<script type="module" src="game.js"></script>', '<a href="./">Menu</a>'])
+    expect((await publishContents(await game({ 'index.html': page }))).opensFromFolder).toBeUndefined()
   const folder = await temporaryFolder()
   await (await builder()).buildFolder(plain, folder)
   expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('x')

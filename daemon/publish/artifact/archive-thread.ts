@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import {
+  accessSync,
   closeSync,
   constants,
   copyFileSync,
@@ -19,6 +20,7 @@ import { PUBLISH_GAME_COVER_PATH } from '#shared/publish/publish-v1.ts'
 import type { SizedPath } from '#shared/publish/published-game.ts'
 import { compressArchiveFile } from '../../core/files/archive-compression.ts'
 import { isHalfWritten } from '../../core/files/atomic-file.ts'
+import { isDenied } from '../../core/files/if-missing.ts'
 import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
 import { isStopped, serveThread, type StopFlag } from '../../core/threads.ts'
 import { gameAddresses, type GameAddresses, type PackedFiles } from './game-addresses/index.ts'
@@ -54,7 +56,7 @@ const MAX_KEY_FILE = 16 * 1024
 const VARIABLES_FILE = /(?:^|[./])env(?:\.(?:local|development|production|staging|test))*$/i
 const PAGE_FILE = /\.(?:html?|m?js|css)$/i
 
-const work = { listFiles, listSecrets, measureFiles, findAddresses, copyFiles, pack }
+const work = { listFiles, listLeftOut, measureFiles, findAddresses, copyFiles, pack }
 export type ArchiveWork = typeof work
 serveThread(work)
 
@@ -65,18 +67,19 @@ interface Listing {
 }
 
 function listFiles(listing: Listing): string[] {
-  return listAll(listing).filter((path) => listing.plugin || !isSecret(listing.root, path))
+  return listAll(listing).filter((path) => listing.plugin || !isLeftOut(listing.root, path))
 }
 
-/** What is left out of a game since it may hold keys. */
-function listSecrets(root: string): string[] {
-  return listAll({ root, folder: '', plugin: false }).filter((path) => isSecret(root, path))
+/** What a game lacks since it may hold keys, or since this account may not read it. */
+function listLeftOut(root: string): string[] {
+  return listAll({ root, folder: '', plugin: false }).filter((path) => isLeftOut(root, path))
 }
 
-function isSecret(root: string, path: string) {
+function isLeftOut(root: string, path: string) {
   if (SECRET_FILE.test(path)) return true
   if (PAGE_FILE.test(path)) return false
   const file = join(root, path)
+  if (isUnreadable(file)) return true
   try {
     if (lstatSync(file).size > MAX_KEY_FILE) return false
     const text = readFileSync(file, 'latin1')
@@ -86,6 +89,17 @@ function isSecret(root: string, path: string) {
   }
 }
 
+/** The preview, which has the same account, can't serve it either. */
+function isUnreadable(path: string) {
+  try {
+    accessSync(path, constants.R_OK)
+    return false
+  } catch (error) {
+    return isDenied(error)
+  }
+}
+
+/** Also has the folders that can't be read. */
 function listAll({ root, folder, plugin }: Listing): string[] {
   const { compare } = new Intl.Collator()
   const isWorkspace = existsSync(join(root, PROJECT_FILE_NAME))
@@ -105,7 +119,8 @@ function listAll({ root, folder, plugin }: Listing): string[] {
       .flatMap((entry) => {
         const names = [...parents, entry.name]
         if (!isPacked(entry, names)) return []
-        return entry.isDirectory() ? walk(names) : names.join('/')
+        const path = names.join('/')
+        return entry.isDirectory() && !isUnreadable(join(root, path)) ? walk(names) : path
       })
   return walk(folder.split('/').filter(Boolean))
 }

@@ -47,9 +47,9 @@ export function measureGameFiles(root: string) {
   return threads.run('measureFiles', root)
 }
 
-/** The files of a game that no archive takes, since they may hold keys. */
-export function secretFilesIn(root: string): Promise<string[]> {
-  return threads.run('listSecrets', root)
+/** What no archive takes of a game, since it may hold keys or can't be read. */
+export function leftOutOf(root: string): Promise<string[]> {
+  return threads.run('listLeftOut', root)
 }
 
 /** What a game that was made for the root of a server needs in a folder. */

@@ -1,7 +1,7 @@
 import type { PublishContents, SizedPath } from '#shared/publish/published-game.ts'
 import { isMissing } from '../../core/files/if-missing.ts'
 import { PublishError } from '../errors.ts'
-import { gameAddresses, measureGameFiles, secretFilesIn } from './archive.ts'
+import { gameAddresses, measureGameFiles, leftOutOf } from './archive.ts'
 import {
   assertBuildable,
   builtOutput,
@@ -33,9 +33,9 @@ export async function publishContents(project: GameProject): Promise<PublishCont
 
 async function summarize(source: string, folder: string): Promise<PublishContents> {
   const isBuilt = source !== folder
-  const [files, secrets, { rootAddress, opensFromFolder }, sdk] = await Promise.all([
+  const [files, leftOut, { rootAddress, opensFromFolder }, sdk] = await Promise.all([
     measureGameFiles(folder),
-    secretFilesIn(folder),
+    leftOutOf(folder),
     gameAddresses({ folder, isBuilt, isExport: true }),
     readGameManifest(folder, isBuilt).catch(() => undefined), // the build says what is wrong with it
   ])
@@ -47,7 +47,7 @@ async function summarize(source: string, folder: string): Promise<PublishContent
     files: files.length,
     folders: largest(folders),
     largest: largest(files),
-    ...(secrets.length > 0 && { leftOut: secrets.slice(0, PUBLISH_CONTENTS_LISTED) }),
+    ...(leftOut.length > 0 && { leftOut: leftOut.slice(0, PUBLISH_CONTENTS_LISTED) }),
     ...(rootAddress && { rootAddress }),
     ...(opensFromFolder && !rootAddress && { opensFromFolder }),
     ...(isOnThisComputer(sdk?.manifest?.multiplayer) && { hasLocalRooms: true }),

@@ -51,8 +51,8 @@ addTexts({
       '游戏打包后不能超过 {{limit}}。请删除或压缩最大的文件。',
     ],
     contentsLeftOut: [
-      'Not published, since they may hold keys: {{files}}',
-      '以下文件可能含有密钥，不会发布：{{files}}',
+      'Not published, since they may hold keys or can’t be read: {{files}}',
+      '以下文件可能含有密钥或无法读取，不会发布：{{files}}',
     ],
     contentsLargest: ['Largest files', '最大的文件'],
     contentsFolders: ['By folder', '按文件夹'],
