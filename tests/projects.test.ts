@@ -107,7 +107,15 @@ test.skipIf(process.getuid?.() === 0 || process.platform === 'win32')(
   async () => {
     const service = await startTestService()
     const { id, workspacePath } = await service.call('POST /projects', { body: { name: 'Fox' } })
-    await write(workspacePath, { 'db/data/table': '', 'db/dump': '', 'db/notes.txt': 'open' })
+    await write(workspacePath, {
+      'index.html': '',
+      'db/data/table': '',
+      'db/dump': '',
+      'db/notes.txt': 'open',
+    })
+    execFileSync('git', ['init', '-q', workspacePath])
+    execFileSync('git', ['-C', workspacePath, 'add', 'db/dump'])
+    await write(workspacePath, { 'db/dump': 'changed' })
     const closed = ['db/data', 'db/dump']
     for (const path of closed) await chmod(join(workspacePath, path), 0)
     onTestFinished(() => chmod(join(workspacePath, 'db/data'), 0o700)) // so that it can be removed
@@ -117,6 +125,13 @@ test.skipIf(process.getuid?.() === 0 || process.platform === 'win32')(
     const copy = await service.call('POST /projects/:projectId/duplicate', { params: { projectId: id } })
     expect(copy.leftOut?.split(', ').sort()).toEqual(closed)
     expect(await readdir(join(copy.workspacePath, 'db'))).toEqual(['notes.txt'])
+
+    const params = { projectId: id }
+    const game = await service.call('GET /projects/:projectId/publish/contents', { params })
+    expect(game).toMatchObject({ files: 2, leftOut: closed })
+    expect((await service.request(`/projects/${id}/build`, { method: 'POST' })).status).toBe(200)
+    const { changes } = await service.call('GET /projects/:projectId/git/changes', { params })
+    expect(changes).toContainEqual({ path: 'db/dump', kind: 'added' })
   },
 )
 

@@ -8,19 +8,11 @@ import { mapConcurrent } from '../../../core/map-concurrent.ts'
 import { readWorkspaceFile } from '../read-file.ts'
 import { WorkspaceError } from '../resolve.ts'
 import type { Repository } from './repository.ts'
+import type { GitError } from './run-git.ts'
 
 type Changes = Map<string, WorkspaceGitChange>
 
-const DIFF_ARGS = [
-  'diff',
-  '--raw',
-  '--numstat',
-  '-z',
-  '--no-abbrev',
-  '--no-renames',
-  '--no-ext-diff',
-  '--no-textconv',
-]
+const DIFF_ARGS = ['diff', '--raw', '-z', '--no-abbrev', '--no-renames', '--no-ext-diff', '--no-textconv']
 const UNTRACKED_AT_ONCE = 8
 const REGULAR_FILE = ['100644', '100755']
 const SYMBOLIC_LINK = '120000'
@@ -67,7 +59,12 @@ async function emptyTree({ git }: Repository) {
 
 function diff({ git, isTrusted }: Repository, ...args: string[]) {
   // Looking into a submodule would run programs named in its own git config.
-  return git([...DIFF_ARGS, ...(isTrusted ? [] : ['--ignore-submodules=dirty']), ...args])
+  const options = [...DIFF_ARGS, ...(isTrusted ? [] : ['--ignore-submodules=dirty']), ...args]
+  return git(options.toSpliced(1, 0, '--numstat')).catch((error: GitError) => {
+    // Git counts no lines at all when this account may not read one of the files.
+    if (error.stderr.includes('Permission denied')) return git(options)
+    throw error
+  })
 }
 
 /** Git writes raw records (":… status", then the path) and counts ("added, removed, path" with tabs). */
