@@ -240,42 +240,58 @@ test('a group run writes no finished text anew, also in a copy, and never one th
   expect(providers.paid()[1]!.body).toMatchObject({ prompt: 'Owl' })
 })
 
-test.each(['undo', 'undo after a look at another page', 'paste', 'undo of the turn that removed it'])(
-  'a node that is deleted while its picture is made has the picture after %s',
-  async (way) => {
-    const providers = await startMediaProviders()
-    const { page, surface, nodeOf, service, project, askAgent } = await openCanvasWindow(app, {
-      nodes: [node('fox', 'image', { prompt: 'A fox' })],
-      prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
-    })
-    const [isAway, isTurn] = [way.includes('page'), way.includes('turn')]
-    const held = Promise.withResolvers<void>()
-    providers.beforeAnswer(() => held.promise)
-    await header(nodeOf('fox')).click()
-    await nodeOf('fox').getByRole('textbox').press('Enter')
-    await expect.poll(() => providers.paid().length).toBe(1)
-    await header(nodeOf('fox')).click()
-    if (isTurn) await askAgent({ op: 'remove', id: 'fox' })
-    else await page.keyboard.press(way === 'paste' ? 'Control+x' : 'Delete')
-    await nodeOf('fox').waitFor({ state: 'detached' })
-    const undoTurn = page.locator('.turn-changes').getByRole('button', { name: 'Undo' })
-    if (isTurn) await undoTurn.waitFor()
-    if (isAway) {
-      await page.evaluate(() => (location.hash = '#/'))
-      await surface.waitFor({ state: 'detached' })
-    }
+test.each([
+  'undo',
+  'undo after a look at another page',
+  'undo of what was deleted as the picture arrived',
+  'paste',
+  'undo of the turn that removed it',
+])('a node that is deleted while its picture is made has the picture after %s', async (way) => {
+  const providers = await startMediaProviders()
+  const { page, surface, nodeOf, savedNodes, service, project, askAgent } = await openCanvasWindow(app, {
+    nodes: [node('fox', 'image', { prompt: 'A fox' })],
+    prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
+  })
+  const [isAway, isTurn] = [way.includes('page'), way.includes('turn')]
+  const held = Promise.withResolvers<void>()
+  providers.beforeAnswer(() => held.promise)
+  await header(nodeOf('fox')).click()
+  await nodeOf('fox').getByRole('textbox').press('Enter')
+  await expect.poll(() => providers.paid().length).toBe(1)
+  await header(nodeOf('fox')).click()
+  const deleted = Promise.withResolvers<void>()
+  if (way.includes('arrived')) {
+    await page.route(/\/canvas\/boards\/main(\?|$)/, (route) => deleted.promise.then(() => route.fallback()))
+    const listed = page.waitForResponse(
+      async (answer) =>
+        /\/canvas\/jobs\?/.test(answer.url()) && (await answer.text()).includes('"succeeded"'),
+    )
     held.resolve()
-    const jobs = () => service.ask<{ status: string }[]>(`/projects/${project.id}/canvas/jobs`)
-    await expect.poll(jobs).toMatchObject([{ status: 'succeeded' }])
-    if (isAway) {
-      await page.goBack()
-      await surface.waitFor()
-    }
-    if (isTurn) await undoTurn.click()
-    else await page.keyboard.press(way === 'paste' ? 'Control+v' : 'Control+z')
-    await nodeOf('fox').locator('.canvas-media-stage img').waitFor()
-  },
-)
+    await listed
+    await page.evaluate('new Promise(requestIdleCallback)') // the page has taken it in
+  }
+  if (isTurn) await askAgent({ op: 'remove', id: 'fox' })
+  else await page.keyboard.press(way === 'paste' ? 'Control+x' : 'Delete')
+  await nodeOf('fox').waitFor({ state: 'detached' })
+  deleted.resolve()
+  await expect.poll(savedNodes).toEqual([])
+  const undoTurn = page.locator('.turn-changes').getByRole('button', { name: 'Undo' })
+  if (isTurn) await undoTurn.waitFor()
+  if (isAway) {
+    await page.evaluate(() => (location.hash = '#/'))
+    await surface.waitFor({ state: 'detached' })
+  }
+  held.resolve()
+  const jobs = () => service.ask<{ status: string }[]>(`/projects/${project.id}/canvas/jobs`)
+  await expect.poll(jobs).toMatchObject([{ status: 'succeeded' }])
+  if (isAway) {
+    await page.goBack()
+    await surface.waitFor()
+  }
+  if (isTurn) await undoTurn.click()
+  else await page.keyboard.press(way === 'paste' ? 'Control+v' : 'Control+z')
+  await nodeOf('fox').locator('.canvas-media-stage img').waitFor()
+})
 
 test('what is copied to another board is a node of its own there, and what is cut stays the same one', async () => {
   const { page, surface, nodeOf, read, write } = await openCanvasWindow(app, { nodes: [node('fox', 'text')] })

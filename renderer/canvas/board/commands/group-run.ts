@@ -113,7 +113,6 @@ async function runNode(session: BoardSession, { id, type }: AssetCanvasNode, sig
   const job = await jobEnd(session, id, signal)
   if (job?.status !== 'succeeded')
     throw new Error((job && jobErrorText(job)) ?? t('assetCanvas.groupGenerationFailed'))
-  await session.sync.refresh() // brings its output in before the nodes that read it are saved
   return true
 }
 

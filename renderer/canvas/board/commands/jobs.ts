@@ -9,6 +9,8 @@ export function followJobs(session: BoardSession): () => void {
   const refresh = async () => {
     const asked = session.state.jobs
     const listed = await session.storage.jobs()
+    // The outputs first: the nodes that read them are saved with them, and one that is deleted comes back with its own.
+    await session.sync.refresh().catch(() => {}) // the board shows the failure
     if (!active) return
 
     const { jobs: shown, upstream: shownUpstream } = session.state
