@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, rm, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
 import { TEMPORARY_PREFIX, TEMPORARY_SUFFIX } from '../checkpoint-store/coverage.ts'
@@ -20,11 +20,12 @@ export const SAME_CLOCK: FileClock = { offset: 0, uncertainty: 0 }
 
 /** Files on a network drive get their times from its server's clock, and those on many USB sticks in steps of 2 s. */
 export async function readFileClock(workspace: string): Promise<FileClock> {
-  const name = `${TEMPORARY_PREFIX}${randomUUID()}${TEMPORARY_SUFFIX}` // left out of snapshots
+  // A folder, since `git add` fails when a file goes that it has just listed.
+  const name = `${TEMPORARY_PREFIX}${randomUUID()}${TEMPORARY_SUFFIX}`
   const path = join(workspace, PROJECT_DATA_DIRECTORY, name)
   try {
     const before = Date.now()
-    await writeFile(path, '')
+    await mkdir(path)
     const { ctimeMs: time } = await lstat(path)
     const after = Date.now()
     const step = time % 1_000 === 0 ? FAT_STEP : 0
@@ -34,6 +35,6 @@ export async function readFileClock(workspace: string): Promise<FileClock> {
   } catch {
     return SAME_CLOCK // the folder may be read-only
   } finally {
-    await rm(path, { force: true }).catch(() => {})
+    await rmdir(path).catch(() => {})
   }
 }
