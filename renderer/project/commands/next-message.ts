@@ -4,12 +4,10 @@ import { composerDrafts, type ComposerDraftSession } from '../../widgets/compose
 import type { ProjectWindow } from '../window/project-window.ts'
 import '../composer/texts.ts'
 
-// Lets panels add to the next message. Each function also shows the chat.
+// Lets panels add to the next message. Each function also shows the chat, to be written in.
 
 export function requestStyleSkill(projectWindow: ProjectWindow) {
-  writeMessage(projectWindow, (draft) =>
-    draft.update({ skillRequest: 'style', focusRequestId: crypto.randomUUID() }),
-  )
+  writeMessage(projectWindow, (draft) => draft.update({ skillRequest: 'style' }))
 }
 
 export function askAgent(projectWindow: ProjectWindow, text: string) {
@@ -62,8 +60,11 @@ function writeMessage(projectWindow: ProjectWindow, write: (draft: ComposerDraft
   projectWindow.host.showPanel('chat')
   const writeNow = () => {
     const conversationId = projectWindow.conversation.conversation?.id
-    if (conversationId) write(composerDrafts.get({ projectId: projectWindow.projectId, conversationId }))
-    return conversationId !== undefined
+    if (!conversationId) return false
+    const draft = composerDrafts.get({ projectId: projectWindow.projectId, conversationId })
+    write(draft)
+    draft.update({ focusRequestId: crypto.randomUUID() })
+    return true
   }
   if (writeNow()) return
   const stop = projectWindow.store.subscribe(() => {

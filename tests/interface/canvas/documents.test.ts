@@ -103,6 +103,7 @@ test('the design panel outlines, quotes, references and downloads a document', a
   await page.getByText('Reach the top.').click({ clickCount: 3, position: { x: 10, y: 10 } })
   await page.getByRole('button', { name: 'Add to chat' }).click()
   await page.locator('.composer-reference').getByText('Reach the top.').waitFor()
+  await page.locator('.composer [role=textbox]:focus').waitFor()
 
   const options = page.getByRole('button', { name: 'Document options' })
   await options.click()
