@@ -4,6 +4,7 @@ import type { CanvasMediaOptions } from '#shared/canvas/api.ts'
 import { isMultiImageOperation, MEDIA_TOOL_GROUPS } from '#shared/media/media-tools.ts'
 import { t } from '../../i18n/translate.ts'
 import { moveFocusByKey } from '../../ui/behavior/arrow-keys.ts'
+import { listenForPresses } from '../../ui/behavior/pointer-presses.ts'
 import { ChevronDownIcon, CropIcon, FilmIcon, GridIcon, TextIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
@@ -82,19 +83,15 @@ function MediaToolbar(props: MediaToolbarProps & { opensDown: boolean }) {
   useEffect(() => {
     if (!openMenu) return
     const listening = new AbortController()
-    const options = { capture: true, signal: listening.signal }
+    const { signal } = listening
     const closeOnEscape = (event: globalThis.KeyboardEvent) => {
       if (event.key !== 'Escape') return
       event.stopPropagation() // the board would drop the selection
       root.current!.querySelector<HTMLElement>(':focus-within > [aria-haspopup]')?.focus()
       setOpenMenu(undefined)
     }
-    addEventListener('keydown', closeOnEscape, options)
-    addEventListener(
-      'pointerdown',
-      ({ target }) => root.current!.contains(target as Node) || setOpenMenu(undefined),
-      options,
-    )
+    addEventListener('keydown', closeOnEscape, { capture: true, signal })
+    listenForPresses((target) => root.current!.contains(target as Node) || setOpenMenu(undefined), signal)
     return () => listening.abort()
   }, [openMenu])
 

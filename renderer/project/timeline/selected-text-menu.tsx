@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type RefObject } from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
+import { listenForPresses } from '../../ui/behavior/pointer-presses.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { scrollContainerOf } from './scroll-container.ts'
 import './texts.ts'
@@ -35,11 +36,8 @@ export function SelectedTextMenu({ root, onAddToChat }: SelectedTextMenuProps) {
       const next = selectedAnswer(timeline)
       if (next) setSelected(next)
     }
-    const hideOutside = (event: Event) => {
-      if (!menu.current?.contains(event.target as Node)) hide()
-    }
     timeline.addEventListener('mouseup', read, { signal })
-    document.addEventListener('mousedown', hideOutside, { signal })
+    listenForPresses((target) => menu.current?.contains(target as Node) || hide(), signal)
     scrollContainerOf(timeline)?.addEventListener('scroll', hide, { signal, passive: true })
     window.addEventListener('resize', hide, { signal })
     return () => controller.abort()

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { hasLostFocus } from '../behavior/lost-focus.ts'
+import { listenForPresses } from '../behavior/pointer-presses.ts'
 import { classes } from '../kit/classes.ts'
 import { focusableElements, modalForTarget } from './modal-focus.ts'
 import { usePopoverPosition, type ElementRef, type Placement } from './placement.ts'
@@ -80,24 +81,17 @@ export function useDismissOnOutside(open: boolean, onClose: () => void, elements
       const withLater = openPanels.slice(openPanels.indexOf(panel))
       if (!withLater.some((each) => each.contains(target)) && !isCovered(target)) close()
     }
-    const pressOnPage = ({ target }: PointerEvent) => press(target)
-    // A press in a frame, such as the game's, is only heard there. But it takes the focus from this window.
-    const pressInFrame = () =>
-      document.activeElement instanceof HTMLIFrameElement && press(document.activeElement)
     const key = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.isComposing || openPanels.at(-1) !== panel) return
       if (!isCovered(event.target)) closeOnEscape(event)
     }
     // Keys bubble to the root element after the controls inside and before the document, where dialogs listen.
-    const root = document.documentElement
-    document.addEventListener('pointerdown', pressOnPage, true)
-    window.addEventListener('blur', pressInFrame)
-    root.addEventListener('keydown', key)
+    const listening = new AbortController()
+    document.documentElement.addEventListener('keydown', key, { signal: listening.signal })
+    listenForPresses(press, listening.signal)
     return () => {
       openPanels.splice(openPanels.indexOf(panel), 1)
-      document.removeEventListener('pointerdown', pressOnPage, true)
-      window.removeEventListener('blur', pressInFrame)
-      root.removeEventListener('keydown', key)
+      listening.abort()
     }
   }, [open])
 }

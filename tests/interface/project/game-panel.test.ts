@@ -43,8 +43,13 @@ test('a new game project begins on the canvas, and shows its game when that firs
 })
 
 test('the person plays, goes from page to page, and points at what they mean', async () => {
-  const { page, game } = await playGame()
+  const { page, game, prompt } = await playGame()
   await expect.poll(() => game.locator('body').evaluate(() => document.fullscreenEnabled)).toBe(true)
+  await prompt.press('/')
+  const suggestions = page.getByRole('listbox', { name: 'Commands' })
+  await suggestions.waitFor()
+  await game.getByText('Level 1').click()
+  await suggestions.waitFor({ state: 'detached' })
   await game.getByText('Next').click()
   const location = page.locator('.preview-location')
   await expect.poll(() => location.textContent()).toBe('/two.html')
@@ -217,9 +222,14 @@ test('a game that posts messages without end is stopped, and plays again once it
 
   // From a frame that is gone before its messages arrive.
   const short = `for (let count = 0; count < 10_000; count++) top.postMessage({ count }, '*'); frameElement.remove()`
-  const shortLived = `<h1 onclick="
-    document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: advert.innerHTML }))
-  ">Level 2</h1><template id="advert"><script>${short}</script></template>`
+  // The game reloads once more when its file's change is seen, which may be just after the press.
+  const shortLived = `<h1 onclick="sessionStorage.isOn = true; show()">Level 2</h1>
+    <template id="advert"><script>${short}</script></template><script>
+      function show() {
+        document.body.append(Object.assign(document.createElement('iframe'), { srcdoc: advert.innerHTML }))
+      }
+      if (sessionStorage.isOn) show()
+    </script>`
   await writeFile(join(workspacePath, 'index.html'), shortLived)
   await notice.getByRole('button', { name: 'Reload the game' }).click()
   await game.getByText('Level 2').click()

@@ -5,6 +5,7 @@ import type { ComposerCapabilities } from '#shared/plugins/composer-capabilities
 import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { t } from '../../../i18n/translate.ts'
 import { indexAfterKey } from '../../../ui/behavior/arrow-keys.ts'
+import { listenForPresses } from '../../../ui/behavior/pointer-presses.ts'
 import {
   AddFileIcon,
   AtIcon,
@@ -208,18 +209,16 @@ function useCloseOutside(
   insides: [RefObject<PromptEditorHandle | null>, RefObject<HTMLDivElement | null>],
   onClose: () => void,
 ) {
-  const closeOutside = useEffectEvent(({ target }: Event) => {
+  const closeOutside = useEffectEvent((target: EventTarget | null) => {
     if (!insides.some(({ current }) => current?.contains(target as Node))) onClose()
   })
   useEffect(() => {
     if (!open) return
-    const handle = (event: Event) => closeOutside(event)
-    document.addEventListener('pointerdown', handle, true)
-    document.addEventListener('focusin', handle, true)
-    return () => {
-      document.removeEventListener('pointerdown', handle, true)
-      document.removeEventListener('focusin', handle, true)
-    }
+    const listening = new AbortController()
+    const { signal } = listening
+    listenForPresses((target) => closeOutside(target), signal)
+    document.addEventListener('focusin', ({ target }) => closeOutside(target), { capture: true, signal })
+    return () => listening.abort()
   }, [open])
 }
 
