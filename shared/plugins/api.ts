@@ -22,7 +22,14 @@ import type { PluginTheme } from './theme-tokens.ts'
 
 const closed = { additionalProperties: false }
 
-export const PluginSwitchBody = Type.Object({ on: Type.Boolean() }, closed)
+export const PluginSwitchBody = Type.Object(
+  {
+    on: Type.Boolean(),
+    /** The `capabilities` that the person saw. A package that has come to ask for more isn't allowed yet. */
+    seen: Type.Optional(Type.Array(Type.String())),
+  },
+  closed,
+)
 export const PluginLogLine = Type.Object({ text: Type.String({ minLength: 1, maxLength: 4000 }) }, closed)
 export const ToolAccessKey = Type.Object({ key: Type.String({ minLength: 1, maxLength: 200 }) }, closed)
 export const UninstallQuery = Type.Object({ keepData: Type.Optional(Type.Literal('true')) }, closed)

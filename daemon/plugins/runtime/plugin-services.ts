@@ -22,7 +22,7 @@ import {
   type ResolvedProjectPlugins,
 } from './project/resolve.ts'
 import { setProjectPlugin, type PluginSwitch } from './project/switches.ts'
-import { capabilityGrants } from './store/grant-strings.ts'
+import { capabilityGrants, wasSeen } from './store/grant-strings.ts'
 import { PluginGrants } from './store/grants.ts'
 import { PluginInstallation, publisherOf } from './store/installation.ts'
 import { PluginLogs } from './store/logs.ts'
@@ -225,10 +225,10 @@ export class PluginServices {
     await this.changed()
   }
 
-  /** Turning it on allows what it asks for. */
-  async setEveryProject(id: string, on: boolean): Promise<void> {
+  /** Turning it on allows what it asks for, unless that is more than was seen. */
+  async setEveryProject(id: string, on: boolean, seen?: string[]): Promise<void> {
     const { manifest } = await this.requireInstalled(id)
-    if (on) await this.grants.consent(id, capabilityGrants(manifest))
+    if (on && wasSeen(manifest, seen)) await this.grants.consent(id, capabilityGrants(manifest))
     await this.grants.setEveryProject(id, on)
     await this.changed()
   }

@@ -21,11 +21,12 @@ export function listPluginUpdates() {
   return request('GET /plugin-store/updates')
 }
 
-export async function setPluginEveryProject(pluginId: string, on: boolean): Promise<void> {
+/** `seen`: the capabilities that the person saw. */
+export async function setPluginEveryProject(pluginId: string, on: boolean, seen?: string[]): Promise<void> {
   await changingModels(
     request('PUT /plugin-store/:publisher/:name/every-project', {
       params: pluginParams(pluginId),
-      body: { on },
+      body: { on, seen },
     }),
   )
   notifyPluginsChanged(on ? undefined : pluginId)

@@ -17,10 +17,16 @@ export function listProjectPlugins(projectId: string) {
   })
 }
 
-export function setProjectPluginOn(projectId: string, pluginId: string, on: boolean): Promise<void> {
+/** `seen`: the capabilities that the person saw. */
+export function setProjectPluginOn(
+  projectId: string,
+  pluginId: string,
+  on: boolean,
+  seen?: string[],
+): Promise<void> {
   return request('PUT /projects/:projectId/plugins/:publisher/:name', {
     params: { projectId, ...pluginParams(pluginId) },
-    body: { on },
+    body: { on, seen },
   })
 }
 

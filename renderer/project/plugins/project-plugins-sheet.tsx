@@ -156,9 +156,9 @@ interface PluginRowProps {
 }
 
 function PluginRow({ projectId, plugin, disabled, onChange, onInstall }: PluginRowProps) {
-  const { id, displayName, status, providesType, version } = plugin
+  const { id, displayName, status, providesType, version, capabilities } = plugin
   const isOn = isOnHere(plugin)
-  const turn = (on: boolean) => onChange(() => setProjectPluginOn(projectId, id, on))
+  const turn = (on: boolean) => onChange(() => setProjectPluginOn(projectId, id, on, capabilities))
   const needsInstall =
     status === 'not-installed' || status === 'incompatible' || (providesType && status === 'not-applicable')
   // Switching a plugin on allows it too.
@@ -224,7 +224,7 @@ function PluginRow({ projectId, plugin, disabled, onChange, onInstall }: PluginR
       {asksForRights && (
         <ConsentRequest
           name={displayName}
-          asks={plugin.capabilities}
+          asks={capabilities}
           disabled={disabled}
           onAllow={() => turn(true)}
         />

@@ -183,22 +183,32 @@ test('a plugin in development that asks for a new right says that it waits, and 
   const { service, folder, project } = await startWithKit()
   const { page } = await app.openPage('/#/plugins/acme%2Fplain?tab=mine', { service })
   await button(page, /^Plain.*Every project/).waitFor()
-  const manifest = { id: 'acme/plain', displayName: 'Plain', capabilities: { composer: true } }
-  await writePlugin(join(folder, 'plain'), { manifest })
-  const statusInProject = async () => {
+  const inProject = async () => {
     const { plugins } = await service.call('GET /projects/:projectId/plugins', {
       params: { projectId: project.id },
     })
-    return plugins.find(({ id }) => id === 'acme/plain')?.status
+    return plugins.find(({ id }) => id === 'acme/plain')
   }
-  await expect.poll(statusInProject).toBe('needs-consent')
+  const ask = async (capabilities: Record<string, true>) => {
+    await writePlugin(join(folder, 'plain'), {
+      manifest: { id: 'acme/plain', displayName: 'Plain', capabilities },
+    })
+    await expect
+      .poll(inProject)
+      .toMatchObject({ status: 'needs-consent', capabilities: Object.keys(capabilities) })
+  }
+  await ask({ composer: true })
 
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await button(page, /^Plain.*Needs permission/).waitFor()
-  await page.getByRole('group', { name: 'Plain' }).getByText('Fill in the chat box').waitFor()
+  const asked = page.getByRole('group', { name: 'Plain' })
+  await asked.getByText('Fill in the chat box').waitFor()
+  await ask({ composer: true, library: true }) // which the page doesn't show yet
+  await button(page, 'Allow here').click()
+  await asked.getByText('Add files to the project’s media').waitFor()
   await button(page, 'Allow here').click()
   await button(page, /^Plain.*Every project/).waitFor()
-  expect(await statusInProject()).toBe('active')
+  expect(await inProject()).toMatchObject({ status: 'active' })
 })
 
 test('Update all installs only what asks for nothing new, and a narrow window works by keyboard', async () => {

@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { pluginApiIssue } from '#shared/plugins/manifest/compatibility.ts'
 import { projectTypePlugin, type ProjectFile } from '#shared/projects/project-file.ts'
 import { projectFolderKey, readProjectFile, writeProjectFile } from '../../../projects/project-file.ts'
-import { capabilityGrants } from '../store/grant-strings.ts'
+import { capabilityGrants, wasSeen } from '../store/grant-strings.ts'
 import {
   isDetected,
   kindOf,
@@ -15,19 +15,21 @@ export interface PluginSwitch {
   folder: string
   id: string
   on: boolean
+  /** What the person saw that it asks for. */
+  seen?: string[]
   /** The type to write when the folder has no project file yet. */
   initialType?: string
 }
 
 /**
- * Turns a plugin on or off in a project; turning it on allows what it asks for. The project file keeps only what
+ * Turns a plugin on or off in a project; turning it on allows what it asks for, unless that is more than was seen. The project file keeps only what
  * differs from the default. Returns that file, unless there is none and none was needed.
  */
 export async function setProjectPlugin(
   scope: PluginResolutionScope,
   change: PluginSwitch,
 ): Promise<ProjectFile | undefined> {
-  const { id, on } = change
+  const { id, on, seen } = change
   const folder = await projectFolderKey(change.folder)
   const { entries, problems } = await scope.copies(folder)
   const copy = entries.find((entry) => entry.id === id)
@@ -35,7 +37,7 @@ export async function setProjectPlugin(
   const isOnByDefault =
     onInEveryProject(scope, id) || (entry !== undefined && (await isDetected(scope, folder, entry)))
   if (copy || problems.some((problem) => problem.id === id)) {
-    if (copy && on) await (await scope.copyGrants(folder))?.allow(copy)
+    if (copy && on && wasSeen(copy.manifest, seen)) await (await scope.copyGrants(folder))?.allow(copy)
     // A copy is on by default. The installed plugin, which takes its place once it is deleted, may not be.
     return writeSwitch(scope, change, { isOnByDefault: !on || !entry || isOnByDefault })
   }
@@ -51,7 +53,7 @@ export async function setProjectPlugin(
   if (!projectPluginSuits(entry, kind, file?.type))
     throw new Error(`${id} doesn't work in ${kind.pluginType?.id ?? kind.type} projects`)
 
-  await scope.grants.consent(id, capabilityGrants(entry.manifest))
+  if (wasSeen(entry.manifest, seen)) await scope.grants.consent(id, capabilityGrants(entry.manifest))
   const isUnnamed = !read || (file !== undefined && file.plugins?.[id] === undefined)
   return isOnByDefault && isUnnamed ? file : writeSwitch(scope, change, { isOnByDefault })
 }

@@ -45,7 +45,7 @@ export function projectPluginRoutes(server: HttpServer, services: Services) {
         .setProjectPlugin({
           folder: project.workspacePath,
           id: pluginIdOf(params),
-          on: body.on,
+          ...body,
           initialType: 'general',
         })
         .then(() => services.syncPluginType(project))

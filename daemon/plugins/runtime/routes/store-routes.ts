@@ -71,7 +71,8 @@ function stateRoutes(server: HttpServer, { plugins, isDraft }: Services) {
     server,
     'PUT /plugin-store/:publisher/:name/every-project',
     { body: PluginSwitchBody },
-    ({ params, body }) => plugins.setEveryProject(pluginIdOf(params), body.on).catch(alwaysRefusedAs(409)),
+    ({ params, body }) =>
+      plugins.setEveryProject(pluginIdOf(params), body.on, body.seen).catch(alwaysRefusedAs(409)),
   )
   route(server, 'POST /plugin-store/:publisher/:name/restart', ({ params }) =>
     plugins.restart(pluginIdOf(params)).catch(alwaysRefusedAs(409)),

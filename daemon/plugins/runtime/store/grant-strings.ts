@@ -36,6 +36,11 @@ export function missingGrants(requested: readonly string[], allowed: readonly st
   return requested.filter((grant) => !covered.includes(grant))
 }
 
+/** Whether the person, who saw these capabilities of a package, may allow it. Its author may have changed it since. */
+export function wasSeen(manifest: PluginManifest, seen: readonly string[] | undefined): boolean {
+  return seen === undefined || missingGrants(capabilityGrants(manifest), seen).length === 0
+}
+
 /** Whether a new version may replace the installed one unasked: it runs no code and changes nothing that was reviewed. */
 export function updatesWithoutAsking(
   next: PluginManifest,

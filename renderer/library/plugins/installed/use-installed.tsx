@@ -41,8 +41,8 @@ export function useInstalled(page: PluginsPageState) {
   const [toDelete, setToDelete] = useState<PluginSetupSummary>()
   const busy = page.busy || action.busy
 
-  const setEveryProject = ({ id }: InstalledPluginView, on: boolean) =>
-    void action.run(() => setPluginEveryProject(id, on).then(refreshInstalled))
+  const setEveryProject = ({ id, capabilities }: InstalledPluginView, on: boolean) =>
+    void action.run(() => setPluginEveryProject(id, on, capabilities).then(refreshInstalled))
   const leavePageOf = (id: string) => {
     document.getElementById(PLUGINS_SEARCH_ID)?.focus({ preventScroll: true }) // the focused control is about to go
     // The person may have moved on during the request.
