@@ -137,6 +137,7 @@ export function ChatComposer(props: ChatComposerProps) {
         blocked={isOffline}
         isAgentModel={isAgentModel}
         actions={actions}
+        focusInput={() => input.current?.focus()}
       />
       <ComposerNotices error={actions.error} />
       <PromptBox
@@ -266,11 +267,13 @@ interface WaitingMessagesProps {
   blocked: boolean
   isAgentModel: boolean
   actions: ReturnType<typeof useComposerActions>
+  /** For buttons that disappear with their message. */
+  focusInput: () => void
 }
 
 /** The running turn's plan, background tasks, and queued and scheduled messages. */
 function WaitingMessages(props: WaitingMessagesProps) {
-  const { ready, running, stopping, blocked, isAgentModel, actions } = props
+  const { ready, running, stopping, blocked, isAgentModel, actions, focusInput } = props
   const projectWindow = useProjectWindow()
   const plan = useWindowState(runningPlan)
   const tasks = useWindowState(({ conversation }) => conversation.nativeActivity?.tasks)
@@ -294,15 +297,24 @@ function WaitingMessages(props: WaitingMessagesProps) {
         disabled={!running || stopping}
         prioritizeOnly={isAgentModel}
         onEdit={(message) => void actions.editQueued(message)}
-        onSteer={(turnId) => void steerQueued(projectWindow, turnId)}
-        onRemove={(turnId) => void removeQueued(projectWindow, turnId)}
+        onSteer={(turnId) => {
+          focusInput()
+          void steerQueued(projectWindow, turnId)
+        }}
+        onRemove={(turnId) => {
+          focusInput()
+          void removeQueued(projectWindow, turnId)
+        }}
       />
       <ScheduledMessageList
         items={scheduled}
         disabled={!ready}
         editDisabled={blocked}
         onEdit={(message) => void actions.editScheduled(message)}
-        onRemove={(id) => void removeScheduled(projectWindow, id)}
+        onRemove={(id) => {
+          focusInput()
+          void removeScheduled(projectWindow, id)
+        }}
       />
     </>
   )

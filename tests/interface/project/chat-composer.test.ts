@@ -30,6 +30,10 @@ test('messages wait for the running turn, or for their time, and can be taken ba
   await later.getByText('check the build').waitFor()
   expect(await accessibilityProblems(page, '.composer')).toEqual([])
 
+  await send('Add snow')
+  await queue.getByText('Add snow').waitFor()
+  await queue.getByRole('button', { name: 'Remove' }).last().click()
+  await page.locator('.prompt-editor:focus').waitFor()
   await later.getByRole('button', { name: 'Edit' }).click()
   await expect.poll(() => prompt.textContent()).toMatch(/^\/later (?:29|30)m check the build$/)
   await later.waitFor({ state: 'detached' })
@@ -260,7 +264,11 @@ test('the design document goes along with a message', async () => {
 
   await writeDocumentCanvas(workspacePath, '# Leap')
   await attach()
-  await page.getByRole('group', { name: 'Referenced design' }).getByText('Plan').waitFor()
+  const design = page.getByRole('group', { name: 'Referenced design' })
+  await design.getByRole('button').click()
+  await page.locator('.prompt-editor:focus').waitFor()
+  await attach()
+  await design.getByText('Plan').waitFor()
   await page.keyboard.type('Build it')
   await page.keyboard.press('Enter')
   await page.locator('.turn').getByText('Read it.').waitFor()

@@ -2,6 +2,7 @@ import {
   useRef,
   type ClipboardEvent,
   type KeyboardEvent as ReactKeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   type RefObject,
 } from 'react'
@@ -37,7 +38,7 @@ interface PromptBoxProps extends EditorProps {
   suggestions?: { id: string; activeId?: string }
   /** Lets the menu handle a key first. Returns whether it did. */
   onCommandKeyDown: (event: KeyboardEvent, selection: TextSelection) => boolean
-  /** Above the text. */
+  /** Above the text. Its buttons remove what goes along with the message. */
   content: ReactNode
   /** The two ends of the toolbar. */
   leading: ReactNode
@@ -102,6 +103,11 @@ export function PromptBox({
     return true
   }
 
+  /** The pressed button has gone with what it removed. */
+  const focusAfterRemoval = ({ target }: MouseEvent) => {
+    if (target instanceof Element && target.closest('button')) inputRef.current?.focus()
+  }
+
   return (
     <form
       ref={form}
@@ -114,7 +120,9 @@ export function PromptBox({
     >
       {isDropping && <div className="prompt-box-drop-overlay">{t('composer.drop')}</div>}
       {overlay}
-      {content}
+      <div role="presentation" className="prompt-box-content" onClick={focusAfterRemoval}>
+        {content}
+      </div>
       <div className="prompt-box-input prompt-box-editor">
         <PromptEditor
           {...editorProps}
