@@ -3,6 +3,7 @@ import type { TurnRevision } from '#shared/agent/api.ts'
 import type { PromptReference } from '#shared/agent/turns.ts'
 import { hasPluginMentionToken } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { parents } from '../../core/files/slash-path.ts'
 import {
   CHECKPOINT_ENTRY,
   CHECKPOINT_RESTORED_ENTRY,
@@ -329,11 +330,11 @@ function reapplyTargets(
     return targets
   }
   const source = undone?.source ?? previous
-  for (const path of changed) {
-    // A file and what lies below it never come from different snapshots.
-    for (const target of Object.keys(targets))
-      if (target.startsWith(`${path}/`) || path.startsWith(`${target}/`)) targets[target] = source
-    targets[path] = source
-  }
+  // A file and what lies below it never come from different snapshots.
+  const paths = new Set(changed)
+  const above = new Set(changed.flatMap(parents))
+  for (const target of Object.keys(targets))
+    if (above.has(target) || parents(target).some((folder) => paths.has(folder))) targets[target] = source
+  for (const path of changed) targets[path] = source
   return targets
 }
