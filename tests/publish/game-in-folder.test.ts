@@ -28,7 +28,8 @@ const GAME = {
     const LISTEN = "onmessage = async ({ data }) => postMessage((await (await fetch(data)).json()).name)"`,
   'worker.js': `importScripts('/lib/found.js')
     onmessage = async () => postMessage((await (await fetch('/levels/1.json')).json()).name === found && found)`,
-  'listener.js': 'onmessage = async ({ data }) => postMessage((await (await fetch(data)).json()).name)',
+  'listener.js': `const self = globalThis
+    self.onmessage = async ({ data }) => self.postMessage((await (await fetch(data)).json()).name)`,
   'speaker.js': `fetch('/levels/1.json').then((file) => file.json()).then(({ name }) => postMessage(name))`,
   'voice.js': `class Voice extends AudioWorkletProcessor {
       constructor() { super(); this.port.postMessage('/levels/1.json') }

@@ -155,7 +155,7 @@ function withWorkerScript(code: string, call: string) {
   if (code.includes('findFilesInFolder')) return code
   const start = code.replace(
     /^(?:\s*(["'])use strict\1)?/,
-    (directive) => `${directive};globalThis.self&&!self.document&&${call};`,
+    (directive) => `${directive};globalThis.self&&!globalThis.document&&${call};`,
   )
   return `${start}\n${scriptText()}`
 }

@@ -7,6 +7,7 @@
  * needs an import map; and the saved tuning, which no `fetch` can read when the page was opened without a server.
  */
 export function findFilesInFolder(game) {
+  const self = globalThis // a worker's file may have a `self` of its own
   // The game may replace any of these later.
   const { Blob, Map, Promise, Proxy, Reflect, Response, Set, URL, document, location } = self
   const folder = new URL(game.folder, document ? document.currentScript.src : location.href)
