@@ -67,6 +67,20 @@ test('a node runs once at a time, and is paid for again only when its request or
   expect(images.generate).toHaveBeenCalledTimes(2)
 })
 
+test.each([
+  { made: image('a'), shown: { model: { provider: 'studio', id: 'gpt-image-20' } } },
+  { made: { ...FILM, id: 'a' }, shown: { referenceMode: 'frame' } },
+])(
+  "an agent's $made.type is not paid for again once its node names the defaults that it shows",
+  async (row) => {
+    const { generation, at, finished, writeBoard } = await startBoard([row.made])
+    const { run } = await finished(await generation.generateNode(at('a')))
+    const shown = { ...row.made.data, ...row.shown, assetId: run!.files[0]!.assetId }
+    await writeBoard([node('a', row.made.type, shown)])
+    expect((await generation.generateNode(at('a'), { reuse: true })).reused).toBe('output')
+  },
+)
+
 test("a film is not paid for again when the message's picture that it begins with is copied", async () => {
   const frames = { ...FILM.data, references: [libraryRef('fox')] }
   const { generation, at, finished, videos, workspace, picture } = await startBoard([

@@ -73,17 +73,19 @@ export async function prepareMediaRun(
   const recipe = nodeRecipe(node, pathOf, text)
   const { toolId, request: asked } = await mediaRequest(project.workspacePath, recipe)
   const request = await tools.prepare(toolId, asked, project.id)
+  const plain = plainRequest(toolId, request)
   return {
     job: {
       toolId,
       // What was paid for before a message's file was copied is known by its former path.
       inputRevision: revisionNaming(request, formerPaths),
-      assetRevision: requestPaths(request).length > 0 ? revisionNaming(request, assetIds) : undefined,
+      assetRevision: requestPaths(request).length > 0 ? revisionNaming(plain, assetIds) : undefined,
       title: jobTitle(request.prompt ?? 'Model 3D'),
       upstream,
       model: selectedModel(toolId, request),
       by,
     },
+    plainRevision: revisionNaming(plain, formerPaths),
     isShown: (job) => node.data.assetId !== undefined && jobAssetId(job) === node.data.assetId,
     ...orderedRun(needs, project, { toolId, request }),
   }
@@ -92,6 +94,17 @@ export async function prepareMediaRun(
 /** The request's revision, with other names for its files. */
 function revisionNaming(request: ToolRequest, names: ReadonlyMap<unknown, string>) {
   return revision(JSON.stringify(request, (_key, value: unknown) => names.get(value) ?? value))
+}
+
+/**
+ * The request of a node that names neither its model nor how its film takes references, as an agent leaves it. The
+ * interface writes down what the node shows, which are the defaults.
+ */
+function plainRequest(toolId: ToolId, request: ToolRequest): ToolRequest {
+  const { referenceMode, ...film } = request
+  if (toolId === 'generate-video') return referenceMode === 'frame' ? film : request
+  const { imageModel, model, ...rest } = request
+  return { ...rest, imageModel, model } // a default is filled in last
 }
 
 /** Goes on with a job that the end of an earlier process cut off. `undefined` when nothing of it can come any more. */

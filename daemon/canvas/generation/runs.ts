@@ -45,6 +45,8 @@ export interface NodeRun extends OrderedRun {
   job: Pick<MediaJob, 'toolId' | 'title' | 'upstream' | 'model' | 'by' | 'assetRevision'> & {
     inputRevision: string
   }
+  /** The `inputRevision` of the same request before its node named what was the default. */
+  plainRevision?: string
   /** Whether the node shows what this earlier job made, its own or that of a node that it was copied from. */
   isShown(job: MediaJob): boolean
 }
@@ -124,10 +126,7 @@ export class CanvasRuns {
         if (existing) return existing
         if (history.running().length >= MAX_RUNNING_JOBS)
           throw withCode('generations_full', new CanvasError('Too many active generation jobs', 409))
-        const { boardId, nodeId } = node
-        const { inputRevision } = run.job
-        const kept = await this.#needs.tools.keptOrder(project.id, { boardId, nodeId, inputRevision })
-        return this.#begin({ project, history, node }, run, kept)
+        return this.#begin({ project, history, node }, run, await this.#keptOrder(node, run))
       })
     return this.#needs.writes.write(node.projectId, begin, signal)
   }
@@ -210,6 +209,13 @@ export class CanvasRuns {
     for (const { controller } of this.#live.values()) controller.abort(new GenerationShutdown())
     await Promise.all([...this.#executions.keys()].map((projectId) => this.waitForProject(projectId)))
     await Promise.all(this.#generating)
+  }
+
+  async #keptOrder({ projectId, boardId, nodeId }: NodeAddress, { job, plainRevision }: NodeRun) {
+    const { tools } = this.#needs
+    const kept = await tools.keptOrder(projectId, { boardId, nodeId, inputRevision: job.inputRevision })
+    if (kept || plainRevision === undefined) return kept
+    return tools.keptOrder(projectId, { boardId, nodeId, inputRevision: plainRevision })
   }
 
   #goingRun(history: JobHistory, node: NodeAddress, reuse: boolean | undefined): StartedJob | undefined {
@@ -373,6 +379,7 @@ async function currentOutput(
   const { inputRevision, assetRevision, upstream } = run.job
   const isSameRequest = (job: MediaJob) =>
     job.inputRevision === inputRevision ||
+    (run.plainRevision !== undefined && job.inputRevision === run.plainRevision) ||
     (assetRevision !== undefined && job.assetRevision === assetRevision)
   const job = history.jobs.find(
     (each) => each.status === 'succeeded' && run.isShown(each) && isSameRequest(each),

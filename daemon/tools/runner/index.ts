@@ -153,11 +153,12 @@ export class ToolRunner {
   }
 
   async #runOrder(attempt: Attempt, recoveryId: string, asked: Order): Promise<ToolRun> {
-    const { toolId, projectId, request: prepared } = asked
+    const { toolId, projectId } = asked
     const { signal } = attempt
     const found = await this.#orders.read(recoveryId)
     if (found?.run && (await this.#hasFiles(found.run))) return found.run
     const stored = found?.run ? undefined : found
+    const prepared = stored?.request ?? asked.request // its vendor's task was asked for in these words
     const order: Order = { ...stored, ...asked }
     // The project's folder may be another project's by the time the result is there.
     const current = () => ({ ...order, projectId: this.#orders.projectOf(recoveryId) ?? projectId })
