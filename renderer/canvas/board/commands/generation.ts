@@ -25,6 +25,10 @@ import '../texts.ts'
 import { importLibraryAsset } from './imports.ts'
 import { addNodes, hasRoomFor } from './selection.ts'
 
+const WRITTEN_TEXTS = 'canvas-written-texts'
+/** Some 150 bytes each. One that is forgotten counts as the person's own. */
+const MAX_WRITTEN_TEXTS = 1000
+
 /**
  * Starts the node's generation, or gives the job that already runs; with `reuse` also the one whose output still fits.
  * A failure also shows on the node.
@@ -92,13 +96,20 @@ function textInputs(session: BoardSession, id: string) {
   return canvasTextKey(JSON.stringify([node.data.instruction.trim(), sources]))
 }
 
-/** What models wrote this text from. It is kept by the text, so that it holds wherever the text is copied to. */
-function inputsOf(text: string) {
-  return JSON.parse(readStored(inputsKey(text)) ?? '[]') as string[]
+/** What models wrote each text from, the newest last. It is kept by the text, so that it holds wherever that is copied to. */
+function writtenTexts() {
+  return JSON.parse(readStored(WRITTEN_TEXTS) ?? '{}') as Record<string, string[]>
 }
 
-function inputsKey(text: string) {
-  return `canvas-text-inputs:${canvasTextKey(text)}`
+function inputsOf(text: string) {
+  return ownEntry(writtenTexts(), canvasTextKey(text)) ?? []
+}
+
+function rememberInputs(text: string, inputs: string) {
+  const key = canvasTextKey(text)
+  const { [key]: earlier = [], ...others } = writtenTexts()
+  const texts = [...Object.entries(others), [key, [...new Set([...earlier, inputs])]]]
+  writeStored(WRITTEN_TEXTS, JSON.stringify(Object.fromEntries(texts.slice(-MAX_WRITTEN_TEXTS))))
 }
 
 /**
@@ -145,10 +156,7 @@ async function receiveText(session: BoardSession, id: string, order: TextOrder, 
     return session.setNodeError(id, t('assetCanvas.textChanged'))
 
   if (order.text) keepReplaced(session, id, { before: order.text, after: answer.text })
-  if (order.inputs) {
-    const writtenFrom = new Set([...inputsOf(answer.text), order.inputs])
-    writeStored(inputsKey(answer.text), JSON.stringify([...writtenFrom]))
-  }
+  if (order.inputs) rememberInputs(answer.text, order.inputs)
   const { reasoningLevel, nativeReasoningLevel } = order.request
   history.commit()
   session.patchData(id, {
