@@ -206,6 +206,18 @@ test('an error in the game goes to the agent, and its source is plain', async ()
   await expect.poll(() => prompt.textContent()).toContain('lantern is not defined')
 })
 
+test("the logs of a game that doesn't start leave room for its message in a first window", async () => {
+  const { page, prompt } = await openProjectWindow(app, {
+    files: { 'package.json': JSON.stringify({ scripts: { dev: 'node lantern.js' } }) },
+    page: { viewport: { width: 1200, height: 780 } },
+  })
+  await page.getByRole('button', { name: 'Start the game' }).click()
+  await page.getByRole('button', { name: 'View logs' }).click()
+  await page.getByRole('complementary', { name: 'Logs' }).getByText('Cannot find module').waitFor()
+  await page.getByRole('button', { name: 'Ask the agent to fix it' }).click()
+  await expect.poll(() => prompt.textContent()).toContain('lantern.js')
+})
+
 test('a game that posts messages without end is stopped, and plays again once it is mended', async () => {
   const flood = `(function post() {
     for (let count = 0; count < 500; count++) top.postMessage({ count }, '*')
