@@ -91,6 +91,11 @@ addTexts({
     openPlugins: ['Project plugins', '项目插件'],
     notStarted: ['Not started', '未启动'],
     noOutput: ['No output yet.', '暂无输出。'],
+    servesFiles: ['Serve static files', '提供静态文件'],
+    noPackageManager: [
+      'Default: no package manager declaration or lockfile',
+      '默认：没有声明包管理器，也没有锁文件',
+    ],
 
     compileFailed: ['The game’s code has a mistake', '游戏代码有错误'],
     runtimeError: ['The game ran into an error', '游戏运行出错'],

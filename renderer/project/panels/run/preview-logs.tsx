@@ -5,6 +5,7 @@ import { GameDrawer } from '../game-drawer.tsx'
 import { diagnosticPlace } from '../game/preview-diagnostic.tsx'
 import '../texts.ts'
 import './preview-logs.css'
+import { startText } from './start-text.ts'
 
 interface PreviewLogsProps {
   project: Pick<ProjectRecord, 'startupDirectory' | 'preview'>
@@ -22,8 +23,12 @@ export function PreviewLogs({ project: { startupDirectory, preview }, onClose }:
       closeLabel={t('workspace.closeLogs')}
       onClose={onClose}
     >
-      <p>{[folder !== '.' && folder, command || t('workspace.notStarted')].filter(Boolean).join(' · ')}</p>
-      {manager && <p>{[manager, managerSource].filter(Boolean).join(' · ')}</p>}
+      <p>
+        {[folder !== '.' && folder, startText(command) || t('workspace.notStarted')]
+          .filter(Boolean)
+          .join(' · ')}
+      </p>
+      {manager && <p>{[manager, startText(managerSource)].filter(Boolean).join(' · ')}</p>}
       <pre>{logs || error || t('workspace.noOutput')}</pre>
       {diagnostics.map(({ client, source, path = '/', message }) => (
         <Disclosure key={`${client} ${path}`} summary={diagnosticPlace({ source, path })}>

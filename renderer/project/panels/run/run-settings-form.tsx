@@ -31,6 +31,7 @@ import {
   savedRunSettings,
   type RunSettingsFields,
 } from './run-settings.ts'
+import { startText } from './start-text.ts'
 
 const INSPECTION_DELAY = 300
 const STOP_AFTER_CHOICES = [1, 3, 5, 10, 30, 60, 0]
@@ -111,7 +112,8 @@ export function RunSettingsForm({
         {(inspection?.manager || inspection?.error) && (
           <p className="preview-config-hint" role="status">
             {[
-              inspection.manager && [inspection.manager, inspection.source].filter(Boolean).join(' · '),
+              inspection.manager &&
+                [inspection.manager, startText(inspection.source)].filter(Boolean).join(' · '),
               inspection.error,
             ]
               .filter(Boolean)

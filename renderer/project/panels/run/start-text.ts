@@ -1,0 +1,15 @@
+import { t } from '../../../i18n/translate.ts'
+import '../texts.ts'
+
+/** The service's own words about how a game starts. It also gives commands and file names there. */
+const KEYS: Partial<Record<string, string>> = {
+  'Serve static files': 'workspace.servesFiles',
+  'Project setting': 'workspace.openProjectSettings',
+  'Default: no package manager declaration or lockfile': 'workspace.noPackageManager',
+}
+
+/** How a game starts, in the person's language. */
+export function startText(text = ''): string {
+  const key = KEYS[text]
+  return key ? t(key) : text
+}
