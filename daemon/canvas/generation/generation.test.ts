@@ -181,6 +181,7 @@ test.each([
   { board: 'main', moved: 'after a restart' },
   { board: 'other', moved: 'during its run' },
   { board: 'other', moved: 'after its run' },
+  { board: 'other', moved: 'as it arrived' },
 ])('a picture finds its node, gone and then back on board $board $moved', async ({ board, moved }) => {
   const fox = image(randomUUID())
   const { generation, newGeneration, id, at, finished, holdPicture, write, writeBoard } = await startBoard([
@@ -190,7 +191,7 @@ test.each([
   const job = await generation.generateNode(at(fox.id))
   const boards = ['main', 'other'].map((each) => ({ id: each, name: each }))
   await write('boards/other.json', { ...boardFile([]), id: 'other' })
-  await writeBoard([], { boards })
+  await writeBoard(moved === 'as it arrived' ? [fox] : [], { boards })
   const comeBack = async (canvas = generation) => {
     await write(`boards/${board}.json`, { ...boardFile([fox]), id: board })
     await canvas.jobs(id, board)
@@ -198,6 +199,7 @@ test.each([
   if (moved === 'during its run') await comeBack()
   arrive()
   await finished(job)
+  if (moved === 'as it arrived') await writeBoard([], { boards })
   if (moved !== 'during its run') await comeBack(moved === 'after a restart' ? newGeneration() : generation)
   const shown = async () => (await generation.node(id, board, fox.id))?.data
   await expect.poll(shown).toMatchObject({ assetId: expect.any(String) })

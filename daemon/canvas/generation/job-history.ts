@@ -59,15 +59,22 @@ export class JobHistory {
     return this.ofNode(node).find(({ status }) => status === 'running')
   }
 
-  /** The jobs whose output came too early for one of these nodes, or that run or have an order for it on another board. */
+  /**
+   * The jobs whose output came too early for one of these nodes, or that run or have an order for it on another board.
+   * Also those whose output reached a node there that was just being cut: it is here without it.
+   */
   away({ id: boardId, nodes }: CanvasBoard): MediaJob[] {
     const isHere = ({ nodeId }: NodeAddress) => nodes.some(({ id }) => id === nodeId)
+    const empty = new Set(nodes.filter((node) => isRunnable(node) && !node.data.assetId).map(({ id }) => id))
     return this.#jobs.filter((job) => {
       const { context, late, status } = job
-      if (!context || !(late || status === 'running' || promisesOrder(job))) return false
-      if (context.boardId !== boardId) return UNIQUE_ID.test(context.nodeId) && isHere(context)
+      if (!context) return false
       // A newer run of the node takes the place of this output.
       const isNewest = () => this.ofNode(context).find((each) => !hasFailed(each)) === job
+      const isMoved = context.boardId !== boardId
+      const isMissed = isMoved && empty.has(context.nodeId) && jobAssetId(job) !== undefined && isNewest()
+      if (!(late || status === 'running' || promisesOrder(job) || isMissed)) return false
+      if (isMoved) return UNIQUE_ID.test(context.nodeId) && isHere(context)
       return late !== undefined && isHere(context) && isNewest()
     })
   }

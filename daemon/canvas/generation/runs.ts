@@ -12,7 +12,7 @@ import { CanvasError } from '../../projects/canvas-files.ts'
 import type { NodeAddress, StartOptions } from '../../tools/media-tools/canvas-run.ts'
 import type { ToolRunner } from '../../tools/runner/index.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
-import { interrupt, JobHistory, orderedNode, promisesOrder, publicJob } from './job-history.ts'
+import { interrupt, jobAssetId, JobHistory, orderedNode, promisesOrder, publicJob } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
 import { hasNode, showOutput } from './node-outputs.ts'
 
@@ -144,21 +144,22 @@ export class CanvasRuns {
     if (away().length === 0) return
     const bringBack = () =>
       this.withHistory(projectId, async (history, project) => {
-        for (const job of away()) await this.#bringBack(job, board.id, { history, project })
+        for (const job of away()) await this.#bringBack(job, board, { history, project })
       })
     this.track(projectId, this.#needs.writes.write(projectId, bringBack).catch(this.#unsaved))
   }
 
-  async #bringBack(job: MediaJob, boardId: string, { history, project }: Omit<Place, 'node'>) {
+  async #bringBack(job: MediaJob, board: CanvasBoard, { history, project }: Omit<Place, 'node'>) {
     const node = job.context!
-    const isMoved = node.boardId !== boardId
+    const isMoved = node.boardId !== board.id
     if (isMoved) {
       if (await hasNode(project.workspacePath, node)) return // this one is a copy
-      node.boardId = boardId
+      node.boardId = board.id
       const ordered = orderedNode(job)
       if (job.recoveryId && ordered) await this.#needs.tools.moveOrder(job.recoveryId, ordered)
     }
-    const isShown = job.late !== undefined && (await showOutput(project.workspacePath, node, job.late))
+    const output = job.late ?? missedOutput(job, board)
+    const isShown = output !== undefined && (await showOutput(project.workspacePath, node, output))
     if (isShown) delete job.late
     if (isMoved || isShown) await history.save(job)
   }
@@ -368,6 +369,12 @@ function failureOf(reason: unknown): Pick<MediaJob, 'error' | 'errorCode' | 'kno
 
 export function alreadyGenerating() {
   return withCode('node_generating', new CanvasError('This node is already generating', 409))
+}
+
+function missedOutput(job: MediaJob, { nodes }: CanvasBoard): NodeOutput | undefined {
+  const assetId = jobAssetId(job)
+  const node = nodes.find(({ id }) => id === job.context?.nodeId)
+  return assetId !== undefined && node ? { type: node.type, data: { assetId } } : undefined
 }
 
 /** The job that made what the node shows, when it was asked for the same. */
