@@ -244,6 +244,7 @@ test.each([
   'undo',
   'undo after a look at another page',
   'undo of what was deleted as the picture arrived',
+  'undo of both its cut and its paste',
   'paste',
   'undo of the turn that removed it',
 ])('a node that is deleted while its picture is made has the picture after %s', async (way) => {
@@ -271,10 +272,11 @@ test.each([
     await page.evaluate('new Promise(requestIdleCallback)') // the page has taken it in
   }
   if (isTurn) await askAgent({ op: 'remove', id: 'fox' })
-  else await page.keyboard.press(way === 'paste' ? 'Control+x' : 'Delete')
+  else await page.keyboard.press(way.includes('paste') ? 'Control+x' : 'Delete')
   await nodeOf('fox').waitFor({ state: 'detached' })
   deleted.resolve()
   await expect.poll(savedNodes).toEqual([])
+  if (way.includes('both')) await page.keyboard.press('Control+v')
   const undoTurn = page.locator('.turn-changes').getByRole('button', { name: 'Undo' })
   if (isTurn) await undoTurn.waitFor()
   if (isAway) {
@@ -287,6 +289,11 @@ test.each([
   if (isAway) {
     await page.goBack()
     await surface.waitFor()
+  }
+  if (way.includes('both')) {
+    await nodeOf('fox').locator('.canvas-media-stage img').waitFor()
+    await page.keyboard.press('Control+z')
+    await nodeOf('fox').waitFor({ state: 'detached' })
   }
   if (isTurn) await undoTurn.click()
   else await page.keyboard.press(way === 'paste' ? 'Control+v' : 'Control+z')

@@ -1,6 +1,8 @@
 import { isAssetCanvasDocument } from '#shared/canvas/asset-canvas.ts'
+import { canvasNodeRuns } from '#shared/canvas/canvas-chains.ts'
 import { EditHistory } from '../../model/edit-history.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
+import { nodesById } from '../../model/node-tree.ts'
 import { MODEL_CONNECTION_RULES } from '../../rules/connection-rules.ts'
 import { replayChange, sameContent, sameView, type Board } from './board-content.ts'
 import { BoardPersistence } from './board-persistence.ts'
@@ -11,6 +13,8 @@ const MAX_UNDO_STEPS = 50
 
 /** By project and board. Another page of the application doesn’t end the undo of a board. */
 const histories = new Map<string, EditHistory<Board>>()
+/** What nodes showed when an undo took them away, by project, board and node. */
+const outputs = new Map<string, string>()
 
 /** Saves the board whole, on the revision that it was read at, and undoes by whole boards. */
 export class WholeBoardSession extends BoardSession {
@@ -74,10 +78,31 @@ export class WholeBoardSession extends BoardSession {
     this.sync.changed()
   }
 
-  #restore(board: Board | undefined) {
-    if (!board || !isAssetCanvasDocument(board)) return
+  #restore(undone: Board | undefined) {
+    if (!undone || !isAssetCanvasDocument(undone)) return
+    const board = this.#withOutputs(undone)
     const nodes = this.editorNodes(board).map((node) => (node.selected ? { ...node, selected: false } : node))
     this.#show(board, nodes)
+  }
+
+  /**
+   * Undo leaves alone what was generated. A node that was cut, pasted and then generated is taken away by one undo, and
+   * comes back with the next as it was cut.
+   */
+  #withOutputs(board: Board): Board {
+    const [current, restored] = [this.board(), board].map(({ nodes }) => nodesById(nodes))
+    const keyOf = (id: string) => `${this.projectId} ${this.boardId} ${id}`
+    for (const { id, type, data } of current!.values())
+      if (!restored!.has(id) && canvasNodeRuns({ type }) && 'assetId' in data && data.assetId)
+        outputs.set(keyOf(id), data.assetId)
+
+    const assets = nodesById(this.state.assets)
+    const nodes = board.nodes.map((node) => {
+      const assetId = current!.has(node.id) ? undefined : outputs.get(keyOf(node.id))
+      if (!assetId || !assets.has(assetId) || ('assetId' in node.data && node.data.assetId)) return node
+      return { ...node, data: { ...node.data, assetId } } as typeof node
+    })
+    return { ...board, nodes }
   }
 
   #show({ edges, viewport }: Board, nodes: EditorNode[]) {
