@@ -131,11 +131,15 @@ test('what was being written in a new conversation is there after a restart', as
   await prompt.fill('Dig a cave')
   await page.keyboard.press('Enter')
   await page.locator('.turn').getByText('Done.').waitFor()
+  const created = page.waitForResponse(
+    (response) => response.request().method() === 'POST' && response.url().endsWith('/conversations'),
+  )
   await page.getByRole('button', { name: 'New conversation' }).first().click()
   await page.getByText('Describe your game.').waitFor()
   await page.locator('.composer [role=textbox]:focus').waitFor()
   await page.keyboard.type('A long plan')
 
+  await created // or the text would go on in the first conversation
   await service.stop()
   const restarted = await startTestService({ dataDirectory: service.dataDirectory })
   await passRequestsTo(page.context(), restarted)
