@@ -93,7 +93,7 @@ test(
 
     await showPanel(page, 'Assets')
     await pick(page, 'Source', 'Project files')
-    await pick(page, 'Modified', 'Today')
+    await pick(page, 'Modified', 'Past week') // “Today” may have ended
     await showsTiles(page, ['intro.webm'])
     await page.getByRole('button', { name: 'Reset filters' }).click()
     await page.locator('.assets-pane').evaluate((pane) => (pane.style.width = '400px'))
