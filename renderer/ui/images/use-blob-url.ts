@@ -11,7 +11,10 @@ export function useBlobUrl(blob: Blob | null | undefined): string | undefined {
       (url) => leave.signal.aborted || setShown({ blob, url }),
       () => {}, // a file that can no longer be read shows no picture
     )
-    return () => leave.abort()
+    return () => {
+      leave.abort()
+      setShown(undefined) // its address is revoked, and the same blob may come back
+    }
   }, [blob])
   return shown && shown.blob === blob ? shown.url : undefined
 }

@@ -52,6 +52,7 @@ export function useProjectFileImage(
     return () => {
       current = false
       file.release()
+      setImage(undefined) // its address is revoked, and the same key may come back
     }
     // The key covers all dependencies of the read.
     // oxlint-disable-next-line react/exhaustive-deps

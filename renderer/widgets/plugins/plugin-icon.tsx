@@ -98,6 +98,7 @@ function useIconUrl({ plugin, setupId, previewAsset }: IconSource) {
     return () => {
       clearTimeout(timer)
       cancel.abort()
+      setLoaded({ state: 'pending' }) // its address is revoked, and the same key may come back
     }
   }, [key, id, path, setupId, previewAsset])
 

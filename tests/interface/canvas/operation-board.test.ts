@@ -59,6 +59,8 @@ test('with the switch on, edits go as operations, undo outlives the agent’s, a
     .dragTo(hero.getByRole('button', { name: 'Add context' }))
   await surface.locator('[data-id="reads:hero:words"]').waitFor({ state: 'attached' })
   await hero.getByText('Hero', { exact: true }).click()
+  const shown = Promise.withResolvers<void>() // the person goes back before the new picture is there
+  await page.route('**/files/raw?*', (route) => shown.promise.then(() => route.fallback()))
   await hero.getByRole('textbox', { name: 'Image prompt' }).press('Enter')
   await hero.getByText('2/2').waitFor()
   expect(await savedData(1)).toMatchObject({ promptSource: nodeRef('words') })
@@ -66,6 +68,8 @@ test('with the switch on, edits go as operations, undo outlives the agent’s, a
 
   await hero.getByRole('button', { name: 'Previous version' }).click()
   await agentMark.waitFor()
+  shown.resolve()
+  await hero.getByRole('img', { name: 'Generated image' }).waitFor()
   await expect.poll(() => savedData(1)).toMatchObject({ assetId: agentsPicture })
   expect(await accessibilityProblems(page, '.react-flow__nodes')).toEqual([])
   expect(new Set(writes)).toEqual(new Set(['POST']))
