@@ -44,7 +44,7 @@ function setUp(refusals: string[] = [], serviceAnswer?: Promise<void>) {
   }
   const recordings = new PersonRecordings({ recorder, player, onState: (state) => states.push(state) })
   const reached = (...wanted: GameRecordingState['status'][]) =>
-    vi.waitUntil(() => states.find(({ status }) => wanted.includes(status)), 10_000)
+    vi.waitUntil(() => states.find(({ status }) => wanted.includes(status)), 30_000)
   const ended = () => reached('idle')
   return {
     game,
@@ -116,7 +116,7 @@ test('closing the application does not wait for a service that hangs', async () 
   const { recorder, recordings, files, ended } = setUp([], answer.promise)
   await recordings.startGameRecording('p')
   recorder.stop('p')
-  await vi.waitUntil(() => files.length > 0, 10_000)
+  await expect.poll(() => files).toHaveLength(1)
   vi.useFakeTimers()
   const closing = recorder.close()
   vi.runAllTimers()

@@ -135,9 +135,7 @@ test('a turn cut off by a kill ends with the next start that finds its files, an
   const { id } = await before.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   const path = `/projects/${project.id}/conversations/${id}`
   await before.ask(`${path}/turns`, { prompt: 'Build' })
-  await expect
-    .poll(() => existsSync(join(project.workspacePath, 'walls.txt')), { timeout: 10_000 })
-    .toBe(true)
+  await expect.poll(() => existsSync(join(project.workspacePath, 'walls.txt'))).toBe(true)
   await before.kill()
 
   const { dataDirectory } = before

@@ -13,7 +13,6 @@ const KILLS = Number(process.env.TEST_KILLS ?? 3)
 /** How long the service works before it is killed, at most. */
 const LONGEST_RUN = 1500
 
-const PATIENT = { timeout: 20_000 }
 const { platform } = process
 
 test.skipIf(platform === 'win32')(
@@ -27,7 +26,7 @@ test.skipIf(platform === 'win32')(
     }
     /** Repeats a request that is refused while the agent works. */
     const untilAllowed = (running: TestService, method: string, path: string, body?: object) =>
-      expect.poll(() => work.send(running, method, path, body), PATIENT).toBeDefined()
+      expect.poll(() => work.send(running, method, path, body)).toBeDefined()
 
     const { checkpointId } = itemsOf(firstTurn, 'userMessage')[0]!
     const undo = `/conversations/${conversationId}/checkpoints/${checkpointId}/undo`
@@ -61,7 +60,7 @@ test.skipIf(platform === 'win32').each(testSeeds(1))(
       const end = work.begin(service)
       await delay(random() * LONGEST_RUN)
       await Promise.all([end(), service.kill()])
-      await expect.poll(() => processesWith(temporary), PATIENT).toEqual([])
+      await expect.poll(() => processesWith(temporary)).toEqual([])
       service = await start()
       await work.check(service)
     }
@@ -71,7 +70,7 @@ test.skipIf(platform === 'win32').each(testSeeds(1))(
       const names = await readdir(service.dataDirectory, { recursive: true })
       return names.filter((name) => /\.tmp$|staging|\.import-/.test(name) && !name.includes('checkpoints'))
     }
-    await expect.poll(leftovers, PATIENT).toEqual([])
+    await expect.poll(leftovers).toEqual([])
     await service.stop()
     expect(await readdir(temporary)).toEqual([])
   },

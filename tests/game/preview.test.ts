@@ -28,7 +28,7 @@ test('a prompt becomes a running game, which shows every later edit', async () =
   const conversation = await ask<{ id: string }>(`/projects/${id}/conversations`, {})
   const turns = `/projects/${id}/conversations/${conversation.id}/turns`
   await ask(turns, { prompt: 'Make a jumping game' })
-  await expect.poll(async () => (await lease()).preview.status, { timeout: 20_000 }).toBe('ready')
+  await expect.poll(async () => (await lease()).preview.status).toBe('ready')
   const url = (await lease()).preview.url!
   expect(await (await fetch(url)).text()).toContain('Level 1')
   const tools = model.requests.find(({ body }) => body.tools)!.body.tools as { function: { name: string } }[]
@@ -76,5 +76,5 @@ test.skipIf(process.platform === 'win32')('a killed service leaves no game runni
   const pid = Number(await (await fetch(game.url)).text())
   expect(isProcessRunning(pid)).toBe(true)
   service.kill('SIGKILL')
-  await expect.poll(() => isProcessRunning(pid), { timeout: 10_000 }).toBe(false)
+  await expect.poll(() => isProcessRunning(pid)).toBe(false)
 })

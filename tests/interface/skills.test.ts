@@ -188,32 +188,25 @@ async function readPixel(page: Page) {
   expect(dialogs).toEqual([])
 }
 
-test(
-  'the agent makes a Skill of a conversation, and the person is shown it',
-  { timeout: 90_000 },
-  async () => {
-    const { page, prompt, project } = await openProjectWindow(app, {
-      steps: [
-        {
-          calls: [
-            { name: 'write', args: { path: '.agents/skills/jump/SKILL.md', content: skillText('jump') } },
-          ],
-        },
-        { text: 'Call it with $jump.' },
-      ],
-    })
-    await page.evaluate(() => (location.hash = '#/skills'))
-    await page.getByRole('button', { name: 'Add', exact: true }).click()
-    await page.getByRole('menuitem', { name: 'Make with AI' }).click()
-    await page
-      .getByRole('dialog', { name: 'Make with AI' })
-      .getByRole('button', { name: project.name })
-      .click()
-    await page.getByText('Skill from this conversation').waitFor()
-    await prompt.fill('How the hero jumps')
-    await prompt.press('Enter')
-    await page.getByText('New skill: Jump').waitFor()
-    await page.getByRole('button', { name: 'View', exact: true }).click()
-    await page.getByRole('article', { name: 'Jump' }).getByText('Do it well.').waitFor()
-  },
-)
+test('the agent makes a Skill of a conversation, and the person is shown it', async () => {
+  const { page, prompt, project } = await openProjectWindow(app, {
+    steps: [
+      {
+        calls: [
+          { name: 'write', args: { path: '.agents/skills/jump/SKILL.md', content: skillText('jump') } },
+        ],
+      },
+      { text: 'Call it with $jump.' },
+    ],
+  })
+  await page.evaluate(() => (location.hash = '#/skills'))
+  await page.getByRole('button', { name: 'Add', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Make with AI' }).click()
+  await page.getByRole('dialog', { name: 'Make with AI' }).getByRole('button', { name: project.name }).click()
+  await page.getByText('Skill from this conversation').waitFor()
+  await prompt.fill('How the hero jumps')
+  await prompt.press('Enter')
+  await page.getByText('New skill: Jump').waitFor()
+  await page.getByRole('button', { name: 'View', exact: true }).click()
+  await page.getByRole('article', { name: 'Jump' }).getByText('Do it well.').waitFor()
+})

@@ -99,7 +99,7 @@ async function startBoard(dataDirectory?: string) {
   /** The last job, once it has ended. */
   const ended = async ({ call }: TestService = service, projectId = project.id) => {
     const jobs = () => call('GET /projects/:projectId/canvas/jobs', { params: { projectId } })
-    await expect.poll(async () => (await jobs())[0]!.status, { timeout: 15_000 }).not.toBe('running')
+    await expect.poll(async () => (await jobs())[0]!.status).not.toBe('running')
     return (await jobs())[0]!
   }
   const generate = async (nodeId: string, from = service, projectId = project.id) => {

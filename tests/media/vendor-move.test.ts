@@ -119,7 +119,7 @@ test('the first start turns the vendors’ plugins on, and the next one moves to
   const params = { projectId: project.id, boardId: 'main', nodeId: 'a' }
   await second.call('POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate', { params })
   await expect
-    .poll(() => second.call('GET /projects/:projectId/canvas/jobs', { params }), { timeout: 20_000 })
+    .poll(() => second.call('GET /projects/:projectId/canvas/jobs', { params }))
     .toMatchObject([
       { status: 'succeeded', model: { provider: 'plugin.brivalto.seedance.ark', id: PICTURE_MODEL } },
     ])

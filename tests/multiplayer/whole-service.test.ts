@@ -45,7 +45,7 @@ test(
     const previewUrl = async ({ ask }: TestService) => {
       const lease = () =>
         ask<Pick<ProjectRecord, 'preview'>>(`/projects/${id}/preview/leases/1`, { automatic: true }, 'PUT')
-      await expect.poll(async () => (await lease()).preview.status, { timeout: 20_000 }).toBe('ready')
+      await expect.poll(async () => (await lease()).preview.status).toBe('ready')
       return `${(await lease()).preview.url}/${PLAYTEST}`
     }
     const firstAddress = await declared()

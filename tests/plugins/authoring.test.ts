@@ -40,7 +40,7 @@ test("a person's own plugin is exported, added again under its new id, and publi
 
   const started = await call('POST /github/account/sign-in')
   expect(started.signIn?.userCode).toBe('ABCD-1234')
-  await expect.poll(() => call('GET /github/account'), { timeout: 20_000 }).toEqual({ login: 'Ada' })
+  await expect.poll(() => call('GET /github/account')).toEqual({ login: 'Ada' })
   const published = await call('POST /plugin-store/:publisher/:name/publish-github', { params })
   expect(published).toMatchObject({ id: 'ada/kit', version: '0.1.0' })
   expect(github.repositories.get('kit')!.releases).toMatchObject([{ assets: [{ state: 'uploaded' }] }])

@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { pluginMcpServerName } from '../../daemon/plugins/runtime/contributions/mcp-servers.ts'
 import { itemsOf, joinConversation } from '../outside-agents/conversation.ts'
 import { connectModel } from '../support/connected-model.ts'
@@ -8,9 +8,6 @@ import { temporaryFolder } from '../support/temporary-folder.ts'
 import { startTestService } from '../support/test-service.ts'
 import { mcpPlugin } from './mcp-servers.ts'
 import { writePlugin } from './plugin-folders.ts'
-
-// Each service compiles the adapter.
-vi.setConfig({ testTimeout: 90_000 })
 
 const KIT = { publisher: 'acme', name: 'kit' }
 const SERVER = pluginMcpServerName('acme/kit', 'everything')

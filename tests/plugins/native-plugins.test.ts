@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { cp, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { RunningPluginCommand } from '#shared/plugins/plugin-views.ts'
 import { PROJECT_ARCHIVE_CONTENT_TYPE } from '#shared/projects/project-archive.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -17,7 +17,6 @@ import { startTestService, type TestService } from '../support/test-service.ts'
 import { EXAMPLE_PLUGIN, writePlugin, type TestPlugin } from './plugin-folders.ts'
 
 const KIT = { publisher: 'acme', name: 'kit' }
-const PATIENT = { timeout: 20_000 }
 
 /** A plugin with one read-only command for each handler, given as source code. */
 function commandPlugin(handlers: Record<string, string>, run: object = {}): TestPlugin {
@@ -199,11 +198,11 @@ test.skipIf(process.platform === 'win32')(
     const answers = await Promise.all([run('ids'), runCommand(service, calm, 'ids')])
     const ids = answers.map(({ result }) => result as { host: number; service: number })
     void run('spin').catch(() => {})
-    await vi.waitUntil(() => existsSync(join(project.workspacePath, 'spinning')), PATIENT)
+    await expect.poll(() => existsSync(join(project.workspacePath, 'spinning'))).toBe(true)
 
     process.kill(ids[0]!.service, 'SIGKILL')
 
-    await vi.waitUntil(() => !ids.some(({ host }) => isProcessRunning(host)), PATIENT)
+    await expect.poll(() => ids.some(({ host }) => isProcessRunning(host))).toBe(false)
     expect(existsSync(join(calm.workspacePath, 'disposed'))).toBe(true)
   },
 )
@@ -231,9 +230,7 @@ test("an edit of a project's copy applies to the next call; imported elsewhere, 
   await turnOn(service, project)
   expect(await runCommand(service, project, 'ping')).toEqual({ status: 200, result: 'first' })
   await copy('second')
-  await expect
-    .poll(() => runCommand(service, project, 'ping'), PATIENT)
-    .toEqual({ status: 200, result: 'second' })
+  await expect.poll(() => runCommand(service, project, 'ping')).toEqual({ status: 200, result: 'second' })
 
   const archive = await service.request(`/projects/${project.id}/export`, { method: 'POST' })
   const response = await service.request('/projects/import', {
@@ -316,7 +313,7 @@ test("a plugin's hooks, commands, canvas node, asset source and editor reach the
   await service.call('POST /projects/:projectId/canvas/boards/:boardId/nodes/:nodeId/generate', {
     params: { ...params, boardId: 'main', nodeId: 'poem' },
   })
-  await expect.poll(() => canvas.read('boards/main.json'), PATIENT).toContain('Quick and brown')
+  await expect.poll(() => canvas.read('boards/main.json')).toContain('Quick and brown')
 
   await service.ask('/settings/models/providers/custom', (await startMediaProviders()).customProvider)
   expect(await agent.call({ name: 'generate_image', args: { prompt: 'A fox' } })).toContain(

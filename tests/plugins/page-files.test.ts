@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { RuntimeEvent } from '#shared/core/events.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { joinConversation } from '../outside-agents/conversation.ts'
@@ -13,7 +13,6 @@ import { startTestService, type TestService } from '../support/test-service.ts'
 import { PAINT_TOOL, panelPlugin } from './panel-plugin.ts'
 import { writePlugin } from './plugin-folders.ts'
 
-const PATIENT = { timeout: 20_000 }
 const FILES = 'plugin-files/acme/kit'
 const BUSY = [409, { error: 'Wait for the agent, generation jobs and publishing to finish first.' }]
 const KIT = panelPlugin(
@@ -190,14 +189,10 @@ test("a save during a turn lands after it as the plugin's own change", async () 
   await writeFile(join(project.workspacePath, 'levels/1.txt'), 'agent')
 
   await turn.finish()
-  await vi.waitFor(
-    async () =>
-      expect(await changes()).toMatchObject([{ action: 'files:pending', title: 'Write levels/1.txt' }]),
-    PATIENT,
-  )
+  await expect.poll(changes).toMatchObject([{ action: 'files:pending', title: 'Write levels/1.txt' }])
   expect(await onDisk('levels/1.txt')).toBe('page')
   // The change is listed a moment before the workspace is free again.
-  await expect.poll(undoLast, PATIENT).toMatchObject([200, {}])
+  await expect.poll(undoLast).toMatchObject([200, {}])
   expect(await onDisk('levels/1.txt')).toBe('agent')
 })
 
@@ -282,6 +277,6 @@ test.skipIf(process.platform === 'win32')(
     await service.stop()
 
     const { onDisk } = await first.restart()
-    await vi.waitFor(async () => expect(await onDisk('levels/1.txt')).toBe('page'), PATIENT)
+    await expect.poll(() => onDisk('levels/1.txt')).toBe('page')
   },
 )

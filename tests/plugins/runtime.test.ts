@@ -358,7 +358,7 @@ test('a plugin’s type builds the preview and holds prompts back; its code hear
     await writeFile(join(project.workspacePath, 'level.txt'), 'Level')
     return JSON.stringify(await service.call('GET /plugin-store/:publisher/:name/log', { params: KIT }))
   }
-  await expect.poll(heard, { timeout: 15_000 }).toMatch(/Heard of [^"]*level\.txt/)
+  await expect.poll(heard).toMatch(/Heard of [^"]*level\.txt/)
   expect((await talk.next('project.files.changed')).data.paths).toContain('level.txt')
 })
 

@@ -93,4 +93,4 @@ test('a messaging plugin makes a conversation, chooses its model, and sends, fol
   expect(await ask('stop', { ...chat, ...first })).toEqual({ stopped: false })
   expect(await ask('stop', chat)).toEqual({ stopped: true })
   await until('agent.cancelled', second.turnId)
-}, 60_000)
+})

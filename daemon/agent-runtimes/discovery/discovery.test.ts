@@ -1,6 +1,6 @@
 import { chmod, readFile, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { installFakeCli, type CliBehaviour } from '../../../tests/outside-agents/fake-cli.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { folderWith, temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -117,7 +117,7 @@ test('a time limit kills a program that ignores SIGTERM, with what it started', 
   const script = 'trap "" TERM; /bin/sleep 600 & echo $!; wait'
   const { code, stdout } = await runProgram('/bin/sh', ['-c', script], { env: {}, timeoutMs: 500 })
   expect(code).toBe(1)
-  await vi.waitFor(() => expect(isProcessRunning(Number(stdout))).toBe(false), 10_000)
+  await expect.poll(() => isProcessRunning(Number(stdout))).toBe(false)
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -64,7 +65,7 @@ test("the tool's own requests always get an answer", async () => {
     'a',
     `['echo', 'throws', 'other'].forEach((method, id) => send({ id, method, params: [1] })); send({ id })`,
   )
-  await vi.waitFor(() => expect(notification).toHaveBeenCalledTimes(3), 10_000)
+  await expect.poll(() => notification).toHaveBeenCalledTimes(3)
   expect(notification.mock.calls.map(([, answer]) => answer)).toEqual(
     expect.arrayContaining([
       { jsonrpc: '2.0', id: 0, result: {} },
@@ -123,7 +124,7 @@ test.each(['inherit', 'ignore'])(
     const spawn = `require('child_process').spawn('/bin/sleep', ['600'], { stdio: '${stdio}' })`
     const child = (await tool.request('a', `send({ id, result: ${spawn}.pid })`)) as number
     await expect(tool.request('b', 'process.exit(1)')).rejects.toThrow('Tool exited with code 1')
-    await vi.waitFor(() => expect(isProcessRunning(child)).toBe(false), 10_000)
+    await expect.poll(() => isProcessRunning(child)).toBe(false)
   },
 )
 
@@ -133,10 +134,10 @@ test("a dead service's tool is killed only under the identity that it has after 
   const pid = tool.process.child!.pid!
   const path = join(processDirectory, `${process.pid}-${pid}.json`)
   const readRecord = async () => JSON.parse(await readFile(path, 'utf8')) as { identity: string }
-  const early = await vi.waitFor(readRecord, 10_000)
+  const early = await vi.waitFor(readRecord, 30_000)
   await tool.request('a', `process.title = 'renamed'; send({ id })`)
   const identity = await processIdentity(pid)
-  await vi.waitFor(async () => expect(await readRecord()).toMatchObject({ identity }), 10_000)
+  await expect.poll(readRecord).toMatchObject({ identity })
   const recover = async (record: object) => {
     await writeFile(path, JSON.stringify(record))
     await recoverAgentProcesses(processDirectory)
@@ -159,7 +160,7 @@ test('only folders leased to a service that is gone are removed', async () => {
     'unleased/a': '',
   })
   const ours = await privateFolder(root, 'codex-cli')
-  await vi.waitFor(() => readFile(join(ours.path, '.owner.json')), 10_000)
+  await expect.poll(() => existsSync(join(ours.path, '.owner.json'))).toBe(true)
   await recoverAgentDirectories(root)
   expect((await readdir(root)).toSorted()).toEqual([
     expect.stringMatching(/^codex-cli-/),

@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { SessionManager } from '@earendil-works/pi-coding-agent'
 import Type from 'typebox'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { installFakeCli, type CliBehaviour } from '../../../tests/outside-agents/fake-cli.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { folderWith } from '../../../tests/support/temporary-folder.ts'
@@ -255,12 +255,11 @@ test('plain answers take an agent that was started ahead; three are kept, until 
       .map(({ context }) => context.model)
       .toSorted()
   for (const model of ['a', 'a', 'b', 'c', 'd']) await service.run({ ...QUESTION, model })
-  await vi.waitFor(
-    () => expect([withEvents('warm,turn,dispose'), withEvents('warm')]).toEqual([['a'], ['b', 'c', 'd']]),
-    10_000,
-  )
+  await expect
+    .poll(() => [withEvents('warm,turn,dispose'), withEvents('warm')])
+    .toEqual([['a'], ['b', 'c', 'd']])
   await service.update(CLAUDE, { autoContinue: false })
-  await vi.waitFor(async () => expect(await readdir(join(service.root, 'sessions'))).toEqual([]), 10_000)
+  await expect.poll(() => readdir(join(service.root, 'sessions'))).toEqual([])
 })
 
 test('a cancelled sealed turn whose agent ignores the interrupt loses its process', async () => {
@@ -319,6 +318,6 @@ test("a session's token calls tools only during a turn, and goes with the sessio
   ])
 
   await session.dispose()
-  await vi.waitFor(() => expect(existsSync(drivers[0]!.context.privateDirectory)).toBe(false), 10_000)
+  await expect.poll(() => existsSync(drivers[0]!.context.privateDirectory)).toBe(false)
   expect((await ask(call)).status).toBe(401)
 })

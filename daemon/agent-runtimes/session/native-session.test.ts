@@ -186,7 +186,7 @@ test('after a stop during a slow checkpoint, the next message brings the one tha
   const { agent, session } = open({ cancellationTimeoutMs: 1, snapshotBeforeMessage: () => snapshot.promise })
   void session.prompt('Make a fox')
   const stopped = session.abort()
-  await vi.waitUntil(() => agent.drivers[0]!.isDisposed)
+  await expect.poll(() => agent.drivers[0]!.isDisposed).toBe(true)
   snapshot.resolve('a'.repeat(40))
   await stopped
   await session.prompt('Make a hare')

@@ -63,7 +63,7 @@ test('a shutdown keeps the paid steps for the next start', async () => {
     paid(await create(journal))
     return untilAborted(new Promise(() => {}), signal)
   })
-  await vi.waitUntil(() => paid.mock.calls.length, { timeout: 20_000 })
+  await expect.poll(() => paid).toHaveBeenCalled()
   await Promise.all([expect(using).rejects.toThrow(GenerationShutdown), reuse.close()])
   await expect(reuse.use('fox', valid, create)).rejects.toThrow(GenerationShutdown)
   expect(await new MediaTaskReuse(folder).use('fox', valid, create)).toEqual({ rig: 1 })

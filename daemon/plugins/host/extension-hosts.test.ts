@@ -8,7 +8,6 @@ import { hostExecArgv } from './extension-host/host-child.ts'
 import type { HostCall } from './extension-host/index.ts'
 import { ExtensionHosts, type ExtensionHostsOptions } from './extension-hosts.ts'
 
-const PATIENT = { timeout: 20_000 }
 /** Its tool runs the code that it is given, with `context`, `call` and `fs` at hand. */
 const EVALUATOR = `import fs from 'node:fs'
 export function activate(context) {
@@ -115,13 +114,13 @@ test("console output goes to the plugin's log, progress is thinned, and a flood 
     ['one', undefined],
     ['three', 'https://example.com'],
   ])
-  await expect.poll(() => hosts.log(root), PATIENT).toEqual([...Array(49).fill('line'), 'last'])
+  await expect.poll(() => hosts.log(root)).toEqual([...Array(49).fill('line'), 'last'])
 })
 
 test("an error that nothing catches ends the host and stands in the plugin's log", async () => {
   const { hosts, run, log } = await setUp()
   await run('setTimeout(() => Promise.reject(new Error("No level")), 10)')
-  await expect.poll(() => hosts.scopes(), PATIENT).toEqual([])
+  await expect.poll(() => hosts.scopes()).toEqual([])
   expect(log).toEqual([expect.stringMatching(/^error native: Uncaught Error: No level\n +at .*main\.js/)])
 })
 
@@ -232,7 +231,7 @@ test("the service answers a plugin's requests, within limits, and lets go of the
     controller.abort()
     await opening.catch(() => {})`)
   await expect
-    .poll(() => asked, PATIENT)
+    .poll(() => asked)
     .toEqual([
       { operation: 'open', path: 'fast' },
       { operation: 'network', session: 'fast', online: false },
@@ -262,7 +261,7 @@ test('an engine keeps its host awake and its project and the application from cl
   await editors.guardRemoval(root.slice(0, -1))
 
   await run('await engine.stop()')
-  await vi.waitUntil(() => !isProcessRunning(pid), PATIENT)
+  await expect.poll(() => isProcessRunning(pid)).toBe(false)
   expect(editors.prepareShutdown()).toBeUndefined()
   expect(await outcomeOf(run(start))).toBe('failed: The project is closing')
   editors.cancelShutdown()

@@ -113,9 +113,7 @@ test('a plain game that gets a package script runs with that, and every open pag
 
   await write('server.cjs', answering.replace('process.argv[2]', 'process.env.PORT'))
   await write('package.json', JSON.stringify({ scripts: { dev: 'node server.cjs' } }))
-  await expect
-    .poll(() => project.preview, { timeout: 10_000 })
-    .toMatchObject({ status: 'ready', manager: 'npm' })
+  await expect.poll(() => project.preview).toMatchObject({ status: 'ready', manager: 'npm' })
   expect(project.preview.url).toBe(url)
   expect(await (await fetch(url)).text()).toMatch(/^\d+$/)
   expect(await revision()).toBeGreaterThan(before)
@@ -148,7 +146,7 @@ test('what a game writes before it fails starts it again only at the end of a tu
   const { manager, project, seen } = await previewOf(...served('process.exit(1)'))
   manager.acquire(project, 'editor:1', true)
   vi.mocked(watchFolder).mock.lastCall![2].changed(['level.js'])
-  await expect.poll(() => project.preview.status, { timeout: 10_000 }).toBe('error')
+  await expect.poll(() => project.preview.status).toBe('error')
   vi.runAllTimers()
   await manager.automatic(project, true) // would find a start under way
   expect(seen.filter(({ phase }) => phase === 'checking')).toHaveLength(2)

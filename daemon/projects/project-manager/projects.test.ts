@@ -1,16 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import {
-  access,
-  lstat,
-  mkdir,
-  readdir,
-  readFile,
-  readlink,
-  rename,
-  rm,
-  symlink,
-  writeFile,
-} from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { lstat, mkdir, readdir, readFile, readlink, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { basename, join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -206,7 +196,7 @@ describe('loading', () => {
     })
     const { projects, problems } = await start(data)
     expect([projects.list(), problems]).toEqual([[], []])
-    await vi.waitFor(() => expect(access(join(data, 'projects/.import-abc'))).rejects.toThrow())
+    await expect.poll(() => existsSync(join(data, 'projects/.import-abc'))).toBe(false)
   })
 
   test.each([

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { previewPagePath } from '#shared/preview/preview-page.ts'
 import { startMemoryShell } from '../../../tests/support/memory-shell.ts'
 import type { MemoryView } from '../../platform/memory.ts'
@@ -73,7 +73,7 @@ test('the view follows its panel, and moves into the Play window and back withou
   await player.preview.attach('p', 'again', `${SERVER}/elsewhere`, LAYOUT)
   view.page.emit('fullscreen-changed', true)
   play!.frame.requestClose()
-  await vi.waitUntil(() => play!.page.isClosed)
+  await expect.poll(() => play!.page.isClosed).toBe(true)
   expect([view.window === window, view.bounds!.x, (await player.state('p')).open]).toEqual([true, 100, false])
   expect(taken()).toEqual(['player', 'editor', 'editor'])
 

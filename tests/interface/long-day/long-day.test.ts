@@ -1,6 +1,7 @@
-import { access, appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { installFakeCodex, type FakeTurn } from '../../outside-agents/codex/fake-codex.ts'
 import { EVERYTHING_SERVER } from '../../plugins/mcp-servers.ts'
 import { EXAMPLE_MEDIA_PLUGIN, skillText } from '../../plugins/plugin-folders.ts'
@@ -220,7 +221,7 @@ async function exportTheGame({ home }: Day, ada: Ada) {
   await ada.press('Export web build')
   await ada.sees('Exported “Star Catcher (web build).zip”')
   const path = join(home, 'Downloads', 'Star Catcher (web build).zip')
-  await vi.waitFor(() => access(path), 10_000) // the browser moves it there when it is whole
+  await expect.poll(() => existsSync(path)).toBe(true) // the browser moves it there when it is whole
   const files = await unzip(await readFile(path))
   expect(Object.keys(files)).toContain('star.png')
   expect(keysIn(Buffer.concat(Object.values(files)))).toEqual([])

@@ -34,7 +34,7 @@ test('a 3D model becomes a still picture, and plays in its details', async () =>
   await dialog.getByRole('combobox', { name: 'Animation' }).click()
   expect(await page.getByRole('option').allTextContents()).toEqual(['turn around', 'hop'])
   expect(errors).toEqual([])
-}, 60_000)
+})
 
 test('a part of a video is chosen with the keyboard and saved as a new one', async () => {
   const { page, errors } = await app.openPage('kit.html')

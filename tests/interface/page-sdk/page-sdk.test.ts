@@ -73,7 +73,7 @@ async function openGallery({ appearance = 'light' as 'light' | 'dark', locale = 
   )
 
   const send = (message: object) => page.evaluate((data) => port.postMessage(data), message)
-  const next = () => vi.waitUntil(() => heard.shift(), 10_000)
+  const next = () => vi.waitUntil(() => heard.shift(), 30_000)
   /** Takes the page's next message, which must be a request that the window would read. */
   async function request(method: string) {
     const message = await next()

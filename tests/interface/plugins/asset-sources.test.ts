@@ -95,7 +95,7 @@ test(
       await page.locator('.assets-view').evaluate((view) => (view.scrollTop = view.scrollHeight))
       return cursors
     }
-    await expect.poll(scrolledCursors, { timeout: 15_000 }).toEqual([undefined, '2', '3', '3'])
+    await expect.poll(scrolledCursors).toEqual([undefined, '2', '3', '3'])
     expect(await page.locator('.asset-result').count()).toBe(92)
 
     const sheet = page.getByRole('dialog')

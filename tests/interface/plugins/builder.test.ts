@@ -103,7 +103,7 @@ test('a plugin is made from a starter, mended, tried, installed, used in a game 
   model.reply({ text: 'It had no end.' })
   await prompt.fill('Why does it go on?')
   await prompt.press('Enter')
-  await page.locator('.turn').getByText('It had no end.').waitFor({ timeout: 20_000 }) // a run may take a minute
+  await page.locator('.turn').getByText('It had no end.').waitFor() // a run may take a minute
 
   await button(page, 'Changes by plugins').click()
   await page.getByRole('dialog', { name: 'Paint' }).getByText('Try paint').waitFor()

@@ -48,7 +48,7 @@ test('a draft runs beside the chat on its playground, from the moment that the a
   expect(await run('stamp')).toMatch(/^The person hasn't allowed this draft's code to run/)
   const { plugin } = await service.call('GET /plugins/setup-sessions/:id/draft', { params: workspace })
   await service.ask(`/plugins/setup-sessions/${workspace.id}/allow-run`, { key: plugin!.native!.key })
-  await expect.poll(() => page.evaluate(PAGE_ADDRESS).catch(() => ''), { timeout: 20_000 }).toContain('-run')
+  await expect.poll(() => page.evaluate(PAGE_ADDRESS).catch(() => '')).toContain('-run')
   const allowed = await connectedPage(page, 'Notes')
   expect(await askHost(allowed, 'command.run', { command: 'stamp' })).toEqual({ stamped: true })
   expect(await readFile(join(workspacePath, 'playground/stamp.txt'), 'utf8')).toBe('stamped')

@@ -43,7 +43,7 @@ export function connectedPage(page: Page, title: string): Promise<Frame> {
       if (!(await frame?.evaluate('"host" in globalThis'))) throw new Error(`${title} hasn't connected`)
       return frame!
     },
-    { timeout: 20_000 },
+    { timeout: 30_000 },
   )
 }
 

@@ -109,7 +109,7 @@ test.each<[string, number | undefined, (turn: FakeTurn, stop: AbortController) =
   const failure = await provider.generate({ prompt: 'A fox' }, stop.signal).catch((error) => error)
   expect([failure.message, failure.statusCode]).toEqual([expect.stringContaining(message), statusCode])
   expect(await readdir(join(folder, 'sessions'))).toEqual([])
-  await vi.waitUntil(() => !codex.servers[0]!.isRunning)
+  await expect.poll(() => codex.servers[0]!.isRunning).toBe(false)
 })
 
 test('status checks are shared, a recheck sees a later sign-in, and a bad reference starts nothing', async () => {

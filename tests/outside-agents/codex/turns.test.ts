@@ -85,7 +85,7 @@ test('conversations share a server, hear only their own thread, and the last one
 
   await hare.driver.dispose()
   expect(existsSync(hare.directory)).toBe(false)
-  await vi.waitUntil(() => !server.isRunning)
+  await expect.poll(() => server.isRunning).toBe(false)
 })
 
 test('the server of sealed turns waits for the next one, and its folder goes with it', async () => {
@@ -118,7 +118,7 @@ test('the server of sealed turns waits for the next one, and its folder goes wit
   })
 
   codex.servers[0]!.die()
-  await vi.waitUntil(() => !existsSync(directory), 10_000)
+  await expect.poll(() => existsSync(directory)).toBe(false)
 })
 
 const notStarted = { resumable: true, inputAccepted: false }
@@ -218,13 +218,13 @@ test.each(['interrupt', 'dispose'] as const)('%s reaches a turn that Codex names
     return answer.promise
   }
   const { outcome, shown } = run()
-  await vi.waitUntil(() => codex.sent('turn/start').length === 2, 10_000)
+  await expect.poll(() => codex.sent('turn/start')).toHaveLength(2)
   const ended = driver[end]()
   answer.resolve({ turn: { id: 'late' } })
   await ended
 
   expect(await outcome).toMatchObject({ status: 'aborted' })
-  await vi.waitFor(() => expect(codex.sent('turn/interrupt')).toMatchObject([{ turnId: 'late' }]), 10_000)
+  await expect.poll(() => codex.sent('turn/interrupt')).toMatchObject([{ turnId: 'late' }])
   expect(shown).toEqual(end === 'interrupt' ? [['text', 'message', 'Early']] : [])
 })
 

@@ -60,7 +60,7 @@ async function rigWith(own?: Partial<DriverContext>, ownAnswers: Record<string, 
   /** Takes the body of the next request to this route. */
   async function take(route: string): Promise<Json> {
     const index = () => requests.findIndex((each) => each.route === route)
-    await vi.waitUntil(() => index() >= 0, { timeout: 20_000, interval: 5 })
+    await vi.waitUntil(() => index() >= 0, { timeout: 30_000, interval: 5 })
     return requests.splice(index(), 1)[0]!.body
   }
   const emit = (type: string, data: object = {}) =>

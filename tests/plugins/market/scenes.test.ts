@@ -3,7 +3,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { PluginSource, PluginSourcePreview } from '#shared/plugins/market/sources.ts'
 import { joinConversation } from '../../outside-agents/conversation.ts'
 import { connectModel } from '../../support/connected-model.ts'
@@ -14,7 +14,6 @@ import { fromMarket, inDevelopment } from './market-runtime.ts'
 import { INDEX_URL, npmPack, startPluginHosts } from './plugin-hosts.ts'
 
 const SCRIPT = fileURLToPath(new URL('../../../scripts/plugin-market.ts', import.meta.url))
-const PATIENT = { timeout: 20_000 }
 const SETTINGS = { index: INDEX_URL, extra: [], download: 'auto' as const, proxy: '' }
 
 async function startHosts() {
@@ -120,12 +119,11 @@ test('a restart brings the harmless update only, and without a network the last 
   await publish('greedy', '1.1.0', { network: ['api.example.com'] })
   await publish('tame', '1.1.0')
   service = await start()
-  await vi.waitFor(async () => {
-    const installed = await service.call('GET /plugin-store/plugins')
-    expect(installed.map(({ version }) => version)).toEqual(['1.0.0', '1.0.0', '1.1.0'])
-    const waiting = await service.call('GET /plugin-store/updates')
-    expect(waiting.map(({ id }) => id)).toEqual(['acme/greedy', 'acme/removed'])
-  }, PATIENT)
+  const installed = async () =>
+    (await service.call('GET /plugin-store/plugins')).map(({ version }) => version)
+  await expect.poll(installed).toEqual(['1.0.0', '1.0.0', '1.1.0'])
+  const waiting = async () => (await service.call('GET /plugin-store/updates')).map(({ id }) => id)
+  await expect.poll(waiting).toEqual(['acme/greedy', 'acme/removed'])
   await service.stop()
 
   const held = Promise.withResolvers<{ destroy(): void }>()
@@ -179,7 +177,7 @@ test('a package of the real npm pack is added; after it, the same version from a
   await add(service, inDevelopment(folder))
   expect(await say()).toBe('developed')
   await writePlugin(folder, plugin('saved'))
-  await vi.waitFor(async () => expect(await say()).toBe('saved'), PATIENT)
+  await expect.poll(say).toBe('saved')
 
   await writePlugin(folder, { manifest: { id: 'brivalto/kit' } })
   const body = { source: { type: 'directory', path: folder } }
@@ -189,7 +187,5 @@ test('a package of the real npm pack is added; after it, the same version from a
   })
   const developmentError =
     'The folder now holds brivalto/kit, not acme/kit. Uninstall acme/kit to develop another plugin.'
-  await vi.waitFor(async () => {
-    expect(await service.call('GET /plugin-store/plugins')).toMatchObject([{ developmentError }])
-  }, PATIENT)
+  await expect.poll(() => service.call('GET /plugin-store/plugins')).toMatchObject([{ developmentError }])
 })

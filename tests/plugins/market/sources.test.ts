@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { cp, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { PluginOrigin } from '#shared/plugins/market/sources.ts'
 import { GitHubLookups, parseGitHubUrl } from '../../../daemon/plugins/market/sources/github.ts'
 import { isSameSource } from '../../../daemon/plugins/market/sources/origins.ts'
@@ -9,7 +9,6 @@ import { writePlugin } from '../plugin-folders.ts'
 import { fromFolder, fromMarket, inDevelopment, marketRuntime } from './market-runtime.ts'
 import { endless, type HostAnswer } from './plugin-hosts.ts'
 
-const PATIENT = { timeout: 20_000 }
 const GITHUB = { type: 'github', url: 'github.com/acme/kit' } as const
 
 test('adds exactly what was reviewed, and says why it refuses the rest', async () => {
@@ -265,8 +264,7 @@ test('a refresh allows nothing new, and adding the folder again restarts its wat
   const { source, start } = await marketRuntime()
   const { add, services, development, sources, installed } = await start()
   const folder = await source()
-  const becomes = (version: string) =>
-    vi.waitFor(() => expect(installed()).toEqual([`acme/kit@${version}`]), PATIENT)
+  const becomes = (version: string) => expect.poll(installed).toEqual([`acme/kit@${version}`])
   await add(inDevelopment(folder))
   const greedy = { native: '', manifest: { version: '1.1.0' } }
   await writePlugin(folder, greedy)
@@ -277,7 +275,7 @@ test('a refresh allows nothing new, and adding the folder again restarts its wat
   )
 
   await rm(folder, { recursive: true })
-  await vi.waitFor(() => expect(development.error('acme/kit')).toBeDefined(), PATIENT)
+  await expect.poll(() => development.error('acme/kit')).toBeDefined()
   await add(inDevelopment(await writePlugin(folder, greedy)))
   await development.settled()
   expect([services.grants.plugin('acme/kit')?.allowed, development.error('acme/kit')]).toEqual([

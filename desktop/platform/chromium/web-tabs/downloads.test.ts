@@ -48,8 +48,8 @@ test('a page that floods the person with downloads is stopped, until it is click
   tab.load(site)
   const saved = async () => (await readdir(join(home, 'Downloads')).catch(() => [])).length
 
-  await vi.waitFor(() => expect(titles).toContain('20'), 30_000)
-  await vi.waitFor(async () => expect(await saved()).toBe(10), 10_000)
+  await expect.poll(() => titles).toContain('20')
+  await expect.poll(saved).toBe(10)
 
   const page = await tab.page()
   for (const type of ['mousePressed', 'mouseReleased'] as const)
@@ -64,5 +64,5 @@ test('a page that floods the person with downloads is stopped, until it is click
     `document.querySelector('script').after(Object.assign(document.createElement('a'), { href: '/file', download: 'asked.txt' }))`,
   )
   await page.run(`document.querySelector('a').click()`)
-  await vi.waitFor(async () => expect(await saved()).toBe(11), 10_000)
+  await expect.poll(saved).toBe(11)
 })
