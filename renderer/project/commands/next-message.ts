@@ -41,18 +41,19 @@ export function designReferenceTo({ source, title }: DocumentFile): DesignRefere
   }
 }
 
+/** Moves the focus to the composer, wherever it is shown. */
+export function focusComposer({ projectId, conversation }: ProjectWindow) {
+  const conversationId = conversation.conversation?.id
+  if (!conversationId) return
+  composerDrafts.get({ projectId, conversationId }).update({ focusRequestId: crypto.randomUUID() })
+}
+
 /**
  * Moves the focus to the composer, since the pressed button disappears with its card. At once, as the next letter may
  * come before the answer.
  */
-export async function thenWrite(
-  { projectId, conversation }: ProjectWindow,
-  answering: boolean | Promise<boolean>,
-) {
-  const conversationId = conversation.conversation?.id
-  if (conversationId) {
-    composerDrafts.get({ projectId, conversationId }).update({ focusRequestId: crypto.randomUUID() })
-  }
+export async function thenWrite(projectWindow: ProjectWindow, answering: boolean | Promise<boolean>) {
+  focusComposer(projectWindow)
   return answering
 }
 

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, type PointerEvent, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { moveDockNode, parkDockNode } from '../../ui/dock/dock-nodes.ts'
 import { ChatIcon, ChevronDownIcon, GripIcon, MaximizeIcon } from '../../ui/icons/icon-set.tsx'
@@ -25,14 +26,16 @@ interface FloatingChatProps {
   waiting: boolean
   /** Shows the chat panel. */
   onExpand: () => void
+  onUnfold: () => void
   /** Holds the cards and the composer. Moved with `moveDockNode`, never recreated. */
   chatInput: HTMLElement
 }
 
 /** The composer over the other panels, with the turns that began since the chat panel went out of sight. */
 export function FloatingChat(props: FloatingChatProps) {
-  const { turnCount, renderTimeline, running, waiting, onExpand, chatInput } = props
+  const { turnCount, renderTimeline, running, waiting, onExpand, onUnfold, chatInput } = props
   const root = useRef<HTMLElement>(null)
+  const pill = useRef<HTMLButtonElement>(null)
   const slot = useRef<HTMLDivElement>(null)
   const [isFolded, setFolded] = useState(false)
   const [offset, setOffset] = useState(AT_REST)
@@ -62,7 +65,15 @@ export function FloatingChat(props: FloatingChatProps) {
       data-native-preview-overlay
     >
       {isFolded ? (
-        <button type="button" className="floating-chat-pill" onClick={() => setFolded(false)}>
+        <button
+          ref={pill}
+          type="button"
+          className="floating-chat-pill"
+          onClick={() => {
+            setFolded(false)
+            onUnfold()
+          }}
+        >
           <ChatIcon size="sm" />
           {t(`floatingChat.${running ? 'working' : 'ask'}`)}
           {running && <span className="floating-chat-dot" />}
@@ -82,8 +93,11 @@ export function FloatingChat(props: FloatingChatProps) {
             size="sm"
             label={t('floatingChat.fold')}
             onClick={() => {
-              setFolded(true)
-              setOffset(AT_REST)
+              flushSync(() => {
+                setFolded(true)
+                setOffset(AT_REST)
+              })
+              pill.current!.focus()
             }}
           >
             <ChevronDownIcon size="sm" />

@@ -9,9 +9,10 @@ import { EmptyState } from '../../ui/kit/messages.tsx'
 import { LoadingState } from '../../ui/kit/waiting.tsx'
 import { chatOnlyLayout } from '../../widgets/panel-layout/layout-presets.ts'
 import { ChatTimeline } from '../chat/chat-timeline.tsx'
+import { focusComposer } from '../commands/next-message.ts'
 import { FloatingChat } from '../composer/floating-chat.tsx'
 import { RunningCommandList } from '../composer/waiting/running-command-list.tsx'
-import { useWindowState } from '../window/use-project-window.ts'
+import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
 import { isRunning, isWaitingForInput, pendingQuestion } from '../window/window-values.ts'
 import { describePanel } from './describe-panel.ts'
 import type { PanelNodes } from './panel-nodes.ts'
@@ -71,6 +72,7 @@ export function PanelDock({ layout, nodes, chatInput }: PanelDockProps) {
 }
 
 function HiddenChat({ chatInput, onExpand }: { chatInput: HTMLElement; onExpand: () => void }) {
+  const projectWindow = useProjectWindow()
   const conversationId = useWindowState(({ conversation }) => conversation.conversation?.id)
   const turnCount = useWindowState(({ conversation }) => conversation.turns.length)
   const running = useWindowState((state) => isRunning(state) || state.runningCommands.length > 0)
@@ -92,7 +94,11 @@ function HiddenChat({ chatInput, onExpand }: { chatInput: HTMLElement; onExpand:
       )}
       running={running}
       waiting={waiting}
-      onExpand={onExpand}
+      onExpand={() => {
+        onExpand()
+        focusComposer(projectWindow)
+      }}
+      onUnfold={() => focusComposer(projectWindow)}
       chatInput={chatInput}
     />
   )

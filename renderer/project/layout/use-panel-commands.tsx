@@ -5,6 +5,8 @@ import { GridIcon } from '../../ui/icons/icon-set.tsx'
 import { layoutPresets } from '../../widgets/panel-layout/layout-presets.ts'
 import { usePluginCommands } from '../../widgets/plugins/plugin-commands.ts'
 import '../texts.ts'
+import { focusComposer } from '../commands/next-message.ts'
+import { useProjectWindow } from '../window/use-project-window.ts'
 import { describePanel } from './describe-panel.ts'
 import type { PanelNodes } from './panel-nodes.ts'
 import type { PanelLayoutControls } from './use-panel-layout.ts'
@@ -12,6 +14,7 @@ import '../../widgets/panel-layout/texts.ts'
 
 /** Panels and layouts, by name in the command palette. */
 export function usePanelCommands(layout: PanelLayoutControls | undefined, nodes: PanelNodes) {
+  const projectWindow = useProjectWindow()
   const { commands, run } = usePluginCommands('project.layout')
   useCommandMenuItems(() => {
     if (!layout) return []
@@ -26,6 +29,7 @@ export function usePanelCommands(layout: PanelLayoutControls | undefined, nodes:
         icon: <PanelIcon size={16} />,
         run: () => {
           layout.show(panel)
+          if (panel === 'chat') return focusComposer(projectWindow)
           // The panel may have taken the place of what had the focus.
           requestAnimationFrame(() => hasLostFocus() && focusTab(nodes.of(panel).body))
         },

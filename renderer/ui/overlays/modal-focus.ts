@@ -78,20 +78,28 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
 function focusRestorer() {
   const focused = document.activeElement
   const selection = getSelection()
+  // The browser's own range loses its place when the editor is moved to another panel meanwhile.
   const range =
-    focused?.matches('[contenteditable]') && selection?.rangeCount ? selection.getRangeAt(0) : undefined
+    focused?.matches('[contenteditable]') && selection?.rangeCount
+      ? new StaticRange(selection.getRangeAt(0))
+      : undefined
   return () => {
     if (!(focused instanceof HTMLElement)) return
     focused.focus()
     // Text fields keep their selection themselves; an editor would begin at its first letter.
-    if (range && focused.contains(range.startContainer))
-      selection?.setBaseAndExtent(
-        range.startContainer,
-        range.startOffset,
-        range.endContainer,
-        range.endOffset,
-      )
+    if (!range || !focused.contains(range.startContainer) || !focused.contains(range.endContainer)) return
+    const { startContainer, startOffset, endContainer, endOffset } = range
+    selection?.setBaseAndExtent(
+      startContainer,
+      Math.min(startOffset, lengthOf(startContainer)),
+      endContainer,
+      Math.min(endOffset, lengthOf(endContainer)),
+    )
   }
+}
+
+function lengthOf(node: Node) {
+  return node instanceof Text ? node.length : node.childNodes.length
 }
 
 /** Makes everything below the topmost modal inert. What opens later, such as its menus, comes after it in the body. */

@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from 'vitest'
 import { accessibilityProblems, passRequestsTo, sharedInterface } from '../../support/browser.ts'
 import { writeDocumentCanvas } from '../../support/canvas/canvas-files.ts'
-import { openProjectWindow } from '../../support/project-window.ts'
+import { openProjectWindow, showPanel } from '../../support/project-window.ts'
 import { startScriptedModelServer } from '../../support/scripted-model-server.ts'
 import { startTestService } from '../../support/test-service.ts'
 
@@ -303,8 +303,16 @@ test('the chat goes along when its panel is closed', async () => {
 
   await chat.getByRole('button', { name: 'Fold' }).click()
   await chat.getByRole('button', { name: 'Ask the agent' }).click()
+  await page.keyboard.type('Sum')
   await chat.getByRole('button', { name: 'Show the chat panel' }).click()
-  await page.locator('.agent-body').getByRole('textbox', { name: 'Prompt' }).waitFor()
+  await page.keyboard.type('mer ')
+  await page.getByRole('button', { name: 'Add a panel' }).first().click()
+  await page.getByRole('menuitem', { name: 'Assets' }).click()
+  await showPanel(page, 'Chat')
+  await page.keyboard.type('ra')
+  await showPanel(page, 'Assets')
+  await page.keyboard.type('in')
+  await expect.poll(() => chat.getByRole('textbox').textContent()).toBe('Summer rain')
 })
 
 test('a message goes to the model that was chosen just before, and leaves the focus where it went meanwhile', async () => {
