@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parentOf, parents } from '../../core/files/slash-path.ts'
 import type { FileChange } from '../checkpoint-store/compare.ts'
-import { type FileClock, FILE_TIME_ERROR } from './file-clock.ts'
+import { type FileClock, FILE_TIME_ERROR } from '../checkpoint-store/file-clock.ts'
 import type { Author, Period, Run, Write } from './run.ts'
 
 /** Others may change something between a call and its mark. In less time than this, that is taken for the agent's. */

@@ -5,10 +5,10 @@ import { withWriteWatcher, type WriteWatcher } from '../../core/files/watched-wr
 import type { HttpServer } from '../../core/http/http-server.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
 import type { ReplacedTurn, TurnRange } from '../checkpoint-extension.ts'
+import { readFileClock } from '../checkpoint-store/file-clock.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { agentRange } from './agent-range.ts'
 import { changedDuring, whoseTime, writers } from './authors.ts'
-import { readFileClock } from './file-clock.ts'
 import { type Author, beginRun, note, resumeRun, type Run } from './run.ts'
 
 /**

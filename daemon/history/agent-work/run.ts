@@ -3,8 +3,8 @@ import { utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { type FileClock, SAME_CLOCK } from '../checkpoint-store/file-clock.ts'
 import { checkpointDirectory } from '../checkpoint-store/index.ts'
-import { type FileClock, SAME_CLOCK } from './file-clock.ts'
 
 /** "other" is the person, and every program that the agent doesn't run. */
 export type Author = 'agent' | 'other'

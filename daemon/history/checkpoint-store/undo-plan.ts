@@ -10,6 +10,7 @@ import {
   type StoredSnapshot,
   withinTurn,
 } from './compare.ts'
+import type { FileClock } from './file-clock.ts'
 import { fileAt, folderAt } from './recorded-folder.ts'
 import type { Snapshot } from './snapshot.ts'
 import type { StoreTools } from './store-tools.ts'
@@ -41,6 +42,7 @@ export interface UndoPlan {
 interface PlanOptions {
   isOverwriting: boolean
   began: number
+  clock: FileClock
   /** Files that another program keeps writing: they are conflicts, as any that changed since the range. */
   busy: Set<string>
 }
@@ -70,7 +72,7 @@ async function planStep(
   tools: StoreTools,
   current: Snapshot,
   { start, end, scope, asked: alwaysAsked }: UndoStep,
-  { isOverwriting, began, busy }: PlanOptions,
+  { isOverwriting, began, clock, busy }: PlanOptions,
   plan: UndoPlan,
 ): Promise<void> {
   // Each comparison includes all three snapshots, so that no path that one of them could not read is written or
@@ -87,7 +89,7 @@ async function planStep(
     untold !== 'ignored' || (now ? inRange.has(path) : isGone(current, path))
   const present = back.changes.filter((change) => isTold(change, change.from))
   const wanted = present.filter(({ path }) => inRange.has(path))
-  const onlyCopies = pathsOf(wanted.filter((change) => isOnlyCopy(current, change, began)))
+  const onlyCopies = pathsOf(wanted.filter((change) => isOnlyCopy(current, change, { began, clock })))
   const edited = new Map<string, FileChange>()
   for (const change of since.changes.filter((change) => isTold(change, change.to))) {
     if (!isNeverConflict(change.path)) edited.set(change.path, change)
@@ -151,7 +153,11 @@ const FILE_CLOCK_LAG = 100
  * Whether a file existed before the range began, but was in no snapshot then: it was moved here from an ignored folder,
  * or from outside the project. A file keeps its time of creation when it is moved.
  */
-function isOnlyCopy({ root, paths }: Snapshot, { path, to }: FileChange, began: number): boolean {
+function isOnlyCopy(
+  { root, paths }: Snapshot,
+  { path, to }: FileChange,
+  { began, clock }: Pick<PlanOptions, 'began' | 'clock'>,
+): boolean {
   const file = fileAt(root, path)
   if (!file || file.since < began) return false
   const stats = lstatIfPresent(paths.resolve(path))
@@ -161,7 +167,8 @@ function isOnlyCopy({ root, paths }: Snapshot, { path, to }: FileChange, began: 
   if (process.platform === 'win32' && to) return false
   // macOS sets it back to an older time of modification, which a file from an archive gets.
   if (process.platform === 'darwin' && birthtimeMs === mtimeMs) return false
-  return birthtimeMs > 0 && birthtimeMs < began - FILE_CLOCK_LAG // some file systems have no such time
+  const latest = birthtimeMs + clock.offset + clock.uncertainty
+  return birthtimeMs > 0 && latest < began - FILE_CLOCK_LAG // some file systems have no such time
 }
 
 /** Returns a function that finds the current files in the way of a change's path or of its folders. */

@@ -19,6 +19,7 @@ import {
   storedFile,
   type StoredSnapshot,
 } from './compare.ts'
+import { readFileClock } from './file-clock.ts'
 import { keepHidden } from './ignore-rules.ts'
 import { all } from './limiter.ts'
 import { UNREADABLE } from './record-files.ts'
@@ -225,7 +226,9 @@ async function decideUndo(
     : [{ start: before, end: after, scope: undefined, asked: range.asked ?? [] }]
   const involved = [before, after, ...steps.map(({ start }) => start)]
 
-  const plan = (isOverwriting: boolean) => planUndo(operation, current, steps, { isOverwriting, began, busy })
+  const clock = await readFileClock(current.paths.resolve(''))
+  const plan = (isOverwriting: boolean) =>
+    planUndo(operation, current, steps, { isOverwriting, began, clock, busy })
   const blockedIn = async ({ changes, changedAgain, unreadable }: UndoPlan) => {
     const dryRun = { changes: [...changes.values()], busy: changedAgain }
     return sorted([...unreadable, ...(await blockedPlaces(current, dryRun, involved, tools))])

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { lstat, mkdir, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { PROJECT_DATA_DIRECTORY } from '#shared/projects/project-layout.ts'
-import { TEMPORARY_PREFIX, TEMPORARY_SUFFIX } from '../checkpoint-store/coverage.ts'
+import { TEMPORARY_PREFIX, TEMPORARY_SUFFIX } from './coverage.ts'
 
 /** How far a file's time may differ from the clock that it comes from. */
 export const FILE_TIME_ERROR = 20
