@@ -110,18 +110,21 @@ test.skipIf(process.getuid?.() === 0 || process.platform === 'win32')(
     await write(workspacePath, {
       'index.html': '',
       'db/data/table': '',
-      'db/dump': '',
+      'db/dump.js': '',
       'db/notes.txt': 'open',
     })
     execFileSync('git', ['init', '-q', workspacePath])
-    execFileSync('git', ['-C', workspacePath, 'add', 'db/dump'])
-    await write(workspacePath, { 'db/dump': 'changed' })
-    const closed = ['db/data', 'db/dump']
+    execFileSync('git', ['-C', workspacePath, 'add', 'db/dump.js'])
+    await write(workspacePath, { 'db/dump.js': 'changed' })
+    const closed = ['db/data', 'db/dump.js']
     for (const path of closed) await chmod(join(workspacePath, path), 0)
     onTestFinished(() => chmod(join(workspacePath, 'db/data'), 0o700)) // so that it can be removed
 
     const exported = await service.request(`/projects/${id}/export`, { method: 'POST' })
-    expect([exported.status, exported.headers.get('x-left-out')]).toEqual([200, 'db%2Fdata%2C%20db%2Fdump'])
+    expect([exported.status, exported.headers.get('x-left-out')]).toEqual([
+      200,
+      'db%2Fdata%2C%20db%2Fdump.js',
+    ])
     const copy = await service.call('POST /projects/:projectId/duplicate', { params: { projectId: id } })
     expect(copy.leftOut?.split(', ').sort()).toEqual(closed)
     expect(await readdir(join(copy.workspacePath, 'db'))).toEqual(['notes.txt'])
@@ -131,7 +134,7 @@ test.skipIf(process.getuid?.() === 0 || process.platform === 'win32')(
     expect(game).toMatchObject({ files: 2, leftOut: closed })
     expect((await service.request(`/projects/${id}/build`, { method: 'POST' })).status).toBe(200)
     const { changes } = await service.call('GET /projects/:projectId/git/changes', { params })
-    expect(changes).toContainEqual({ path: 'db/dump', kind: 'added' })
+    expect(changes).toContainEqual({ path: 'db/dump.js', kind: 'added' })
   },
 )
 

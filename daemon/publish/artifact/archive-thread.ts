@@ -76,10 +76,9 @@ function listLeftOut(root: string): string[] {
 }
 
 function isLeftOut(root: string, path: string) {
-  if (SECRET_FILE.test(path)) return true
-  if (PAGE_FILE.test(path)) return false
   const file = join(root, path)
-  if (isUnreadable(file)) return true
+  if (SECRET_FILE.test(path) || isUnreadable(file)) return true
+  if (PAGE_FILE.test(path)) return false
   try {
     if (lstatSync(file).size > MAX_KEY_FILE) return false
     const text = readFileSync(file, 'latin1')
