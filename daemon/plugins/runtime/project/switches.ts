@@ -22,8 +22,8 @@ export interface PluginSwitch {
 }
 
 /**
- * Turns a plugin on or off in a project; turning it on allows what it asks for, unless that is more than was seen. The project file keeps only what
- * differs from the default. Returns that file, unless there is none and none was needed.
+ * Turns a plugin on or off in a project; turning it on allows what it asks for, unless that is more than was seen. The
+ * project file keeps only what differs from the default. Returns that file, unless there is none and none was needed.
  */
 export async function setProjectPlugin(
   scope: PluginResolutionScope,
