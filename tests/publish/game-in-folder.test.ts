@@ -25,9 +25,10 @@ const GAME = {
       worker.onmessage = ({ data }) => resolve(data)
       worker.postMessage('/levels/1.json')
     })
-    const LISTEN = "onmessage = async ({ data }) => postMessage((await (await fetch(data)).json()).name)"`,
+    const LISTEN = "importScripts('" + new URL('lib/found.js', location) + "');" +
+      "onmessage = async ({ data }) => say((await (await fetch(data)).json()).name)"`,
   'worker.js': `importScripts('/lib/found.js')
-    onmessage = async () => postMessage((await (await fetch('/levels/1.json')).json()).name === found && found)`,
+    onmessage = async () => say((await (await fetch('/levels/1.json')).json()).name === found && found)`,
   'listener.js': `const self = globalThis
     self.onmessage = async ({ data }) => self.postMessage((await (await fetch(data)).json()).name)`,
   'speaker.js': `fetch('/levels/1.json').then((file) => file.json()).then(({ name }) => postMessage(name))`,
@@ -35,7 +36,7 @@ const GAME = {
       constructor() { super(); this.port.postMessage('/levels/1.json') }
     }
     registerProcessor('voice', Voice)`,
-  'lib/found.js': 'var found = "found"',
+  'lib/found.js': '#!/usr/bin/env node\nvar found = "found", say = (text) => postMessage(text)',
   'lib/scene.js': 'export { default } from "./next.js"',
   'lib/next.js': 'export default "found"',
   'levels/1.json': { name: 'found' },

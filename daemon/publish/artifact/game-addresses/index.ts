@@ -45,7 +45,10 @@ const DATA = /\.(?:json|gltf|jsx|xml|t[ms][jx])$/i
 const WHOLE_PAGE = /<(?:!doctype|html|head)\b/i
 const MODULE = /<script\b[^>]*\stype\s*=\s*["']?module\b/i
 /** A worker talks to its page, or loads scripts of its own. */
-const WORKER = /\b(?:onmessage|postMessage)\b|\baddEventListener\(\s*["'`]message\b|\bimportScripts\(/
+const WORKER =
+  /\b(?:onmessage|postMessage)\b|\baddEventListener\(\s*["'`]message\b|\bimportScripts\(|^\s*import\s*["'][^"']+["'];?\s*$/
+/** What counts only at the start of a file: a byte order mark, "#!" and, after comments, "use strict". */
+const BEFORE_CODE = /^(?:\xef\xbb\xbf)?(?:#!.*)?(?:\s|\/\/.*|\/\*[^]*?\*\/)*(?:(["'])use strict\1)?/
 /** `import(address)`, whose address the text doesn't tell. */
 const IMPORTED_VALUE = /(?<![.@\w$])import\(\s*[^"'`\s)]/
 /** Scripts and styles without which a page stays white. A missing icon does no harm. */
@@ -91,7 +94,7 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
     const relative = relativeCodes[at]!
     // A worker may also get its addresses from the page, or from what it imports.
     const getsScript = hasRootAddresses && WORKER.test(text)
-    change(path, text, getsScript ? withWorkerScript(relative, callFrom(path)) : relative)
+    change(path, text, getsScript ? withWorkerScript(relative, path, callFrom(path)) : relative)
   })
   const unsigned = [...changed.keys()]
   pages.forEach(({ path, text }) => {
@@ -148,16 +151,14 @@ function withScript(page: string, address: string) {
 }
 
 /**
- * A page that loads the same file has the script already, and so has the file when an exported game is packed again. The
- * script stands at the end, so that errors name the game's own lines.
+ * `call` runs only in the worker's own file: from the address of another, the game's folder would be a wrong one. The
+ * script stands at the end, so that errors name the game's own lines. An export that is packed again has it already.
  */
-function withWorkerScript(code: string, call: string) {
+function withWorkerScript(code: string, path: string, call: string) {
   if (code.includes('findFilesInFolder')) return code
-  const start = code.replace(
-    /^(?:\s*(["'])use strict\1)?/,
-    (directive) => `${directive};globalThis.self&&!globalThis.document&&${call};`,
-  )
-  return `${start}\n${scriptText()}`
+  const { pathname } = new URL(path, 'http://game')
+  const isOwnFile = `globalThis.location?.pathname.endsWith("${pathname}")`
+  return `${code.replace(BEFORE_CODE, (start) => `${start};${isOwnFile}&&${call};`)}\n${scriptText()}`
 }
 
 function readText(folder: string, path: string) {
