@@ -65,10 +65,12 @@ function shownImage({ params, ...data }: CanvasNodeData<'image'>, { image }: Can
 function shownVideo({ model, params, ...data }: CanvasNodeData<'video'>, { video }: CanvasCatalogs) {
   const entry = findModel(video.models, model)
   const ratios = videoReferenceAspectRatios(entry, data.references.length, data.referenceMode)
+  const hasChoice = (entry?.referenceModes ?? []).length > 1
   return definedOnly({
     ...data,
-    // Left out, it would be the provider's choice, not what the node shows.
-    referenceMode: entry?.referenceModes ? videoReferenceMode(entry, data.referenceMode) : data.referenceMode,
+    // Left out, it would be the provider's choice, not what the node shows. Where there is none, naming the only mode
+    // would make an agent's film count as asked for anew.
+    referenceMode: hasChoice ? videoReferenceMode(entry, data.referenceMode) : data.referenceMode,
     videoModel: model,
     videoResolution: offered<string>(entry?.resolutions, params.resolution),
     videoAspectRatio: offered<string>(ratios, params.aspectRatio),

@@ -3,6 +3,7 @@ import { boardContentValidator } from '#shared/canvas/canvas-validators.ts'
 import type { AssetCanvasNode, CanvasNodeType } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { DEFAULT_MODEL_3D, DEFAULT_MODEL_3D_CONFIG } from '#shared/media/generation-config.ts'
 import { generationOptions, type ImageModel } from '#shared/media/image-models.ts'
+import type { VideoCatalogModel, VideoReferenceMode } from '#shared/media/video-models.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
 import type { EditorNode } from '../model/editor-node.ts'
 import { asShown, boardFingerprint, toBoardNode, toEditorNode } from './board-form.ts'
@@ -28,6 +29,15 @@ const imageModel = (id: string, ratios: string[]): ImageModel => ({
   maxReferenceImages: 2,
   maxOutputs: 1,
 })
+const videoModel = (id: string, referenceModes: VideoReferenceMode[]): VideoCatalogModel => ({
+  ...entry(id),
+  durations: [5, 10],
+  resolutions: ['720p'],
+  aspectRatios: ['16:9'],
+  maxImageReferences: 9,
+  imageReferenceMode: referenceModes[0],
+  referenceModes,
+})
 const inputs = ['first', 'second'].map((id) => ({ id, title: id, accepts: 'image' as const }))
 const catalogs: CanvasCatalogs = {
   image: {
@@ -36,17 +46,7 @@ const catalogs: CanvasCatalogs = {
     defaultModel: ref('wide'),
   },
   video: {
-    models: [
-      {
-        ...entry('clip'),
-        durations: [5, 10],
-        resolutions: ['720p'],
-        aspectRatios: ['16:9'],
-        maxImageReferences: 9,
-        imageReferenceMode: 'reference',
-        referenceModes: ['reference', 'frame'],
-      },
-    ],
+    models: [videoModel('clip', ['reference', 'frame']), videoModel('one-mode', ['reference'])],
     providers: [],
   },
   audio: { models: [], providers: [] },
@@ -89,6 +89,15 @@ test.each([
       params: { resolution: '4K', aspectRatio: '1:1', duration: 10 },
     }),
     shown: { params: { resolution: '720p', aspectRatio: '16:9', duration: 10 }, referenceMode: 'frame' },
+  },
+  {
+    read: stored('video', {
+      prompt: '',
+      model: ref('one-mode'),
+      references: [],
+      params: { resolution: '720p', aspectRatio: '16:9', duration: 10 },
+    }),
+    shown: {},
   },
   {
     read: stored('model-3d', {
