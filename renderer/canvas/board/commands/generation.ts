@@ -96,7 +96,7 @@ function textInputs(session: BoardSession, id: string) {
   return canvasTextKey(JSON.stringify([node.data.instruction.trim(), sources]))
 }
 
-/** What models wrote each text from, the newest last. It is kept by the text, so that it holds wherever that is copied to. */
+/** What models wrote each text from, the newest last. It is kept by the text, so that it also holds for copies. */
 function writtenTexts() {
   return JSON.parse(readStored(WRITTEN_TEXTS) ?? '{}') as Record<string, string[]>
 }
