@@ -66,7 +66,12 @@ export function ToastProvider({ children }: { children: ReactNode }) {
                 <strong>{title}</strong>
                 {description && <span>{description}</span>}
                 {(action || stays) && (
-                  <div className="ui-toast-actions">
+                  <div
+                    role="presentation"
+                    className="ui-toast-actions"
+                    // The focus stays in what is being written, as the pressed button disappears.
+                    onMouseDown={(event) => event.preventDefault()}
+                  >
                     {action && (
                       <button
                         type="button"

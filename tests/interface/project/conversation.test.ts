@@ -282,6 +282,10 @@ test('older turns come in above without moving what is read', async () => {
   await page.locator('[data-turn=turn-380]').waitFor({ state: 'attached' })
   await expect.poll(async () => Math.abs((await place()) - before)).toBeLessThan(3)
 
+  const prompt = page.locator('.composer [role=textbox]')
+  await prompt.focus()
   await page.getByRole('button', { name: 'Latest messages' }).click()
   await page.locator('[data-turn=turn-499]').getByText('The fog').waitFor()
+  await page.keyboard.type('More fog')
+  expect(await prompt.textContent()).toBe('More fog')
 })
