@@ -83,8 +83,12 @@ test('a game finds its files in a folder, however it makes their addresses', asy
     environment: testEnvironment(),
     dataDirectory: await temporaryFolder(),
   })
-  const folder = await temporaryFolder()
-  await builder.buildFolder({ id: 'p', type: 'web-game', workspacePath: await folderWith(GAME) }, folder)
+  const exported = async (workspacePath: string) => {
+    const folder = await temporaryFolder()
+    await builder.buildFolder({ id: 'p', type: 'web-game', workspacePath }, folder)
+    return folder
+  }
+  const folder = await exported(await folderWith(GAME))
   const server = new LoopbackFileServer()
   onTestFinished(() => server.close())
   const browser = await launchChromium()
@@ -97,6 +101,9 @@ test('a game finds its files in a folder, however it makes their addresses', asy
   expect(results).toEqual(WAYS.map((way) => [way, 'found']))
   await page.evaluate(`location = '/level2.html'`)
   await page.waitForFunction(`document.title === 'found'`)
+
+  await page.goto((await server.mount(await exported(folder))).url) // it was brought back into a project
+  expect(await page.evaluate(`found('/lib/scene.js')`)).toBe('found')
 
   await page.goto(pathToFileURL(join(folder, 'index.html')).href)
   expect(await page.evaluate(`level(fetch('/tuning.json'))`)).toBe('found')

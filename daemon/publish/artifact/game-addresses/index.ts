@@ -84,7 +84,7 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
   // Older browsers take a single import map, which then is the game's own.
   const mapsImports =
     remaining.some((text) => IMPORTED_VALUE.test(text)) &&
-    !remaining.some((text) => text.includes('importmap'))
+    !pages.some(({ text }) => text.includes('importmap'))
   const callFrom = (path: string) =>
     scriptCall({ folder: topFrom(path), base: place.base, names: [...names], mapsImports, tuning })
   if (hasScript) changed.set(SCRIPT_NAME, `${callFrom(SCRIPT_NAME)}\n${scriptText()}`)
