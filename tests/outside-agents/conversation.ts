@@ -108,8 +108,7 @@ export async function joinConversation(service: TestService, project: ProjectRec
       return finished()
     },
 
-    /** Waits for the next request for approval, answers it, and returns it. */
-    /** Answers the next approval, after what the person does before that. */
+    /** Waits for the next request for approval, answers it after what the person does `before`, and returns it. */
     async decide(decision: ApprovalDecision, before?: () => Promise<void>) {
       const { requestId, request } = await nextItem('approvalRequest')
       await before?.()
