@@ -36,6 +36,13 @@ export function useCanvasDocuments(projectId: string, follow = true): CanvasDocu
     const timer = setTimeout(() => saveQuietly(store), AUTOSAVE_DELAY)
     return () => clearTimeout(timer)
   }, [store, canSave, workspace])
+  // Who leaves the project ends the wait above.
+  useEffect(
+    () => () => {
+      if (!store.state.getState().conflict) saveQuietly(store)
+    },
+    [store],
+  )
   useEffect(() => {
     if (!shouldRetry) return
     const timer = setInterval(() => {

@@ -35,6 +35,13 @@ export function useCanvasTables(projectId: string, listing: TableListing | undef
     if (sessions.some((session) => !session.conflict && session.issue === undefined && isDirty(session)))
       return later(AUTOSAVE_DELAY, () => store.flush())
   }, [store, changes, closing])
+  // Who leaves the project ends the wait above.
+  useEffect(
+    () => () => {
+      if (!isWindowClosing()) store.flush().catch(() => {}) // the store keeps the failure
+    },
+    [store],
+  )
   useEffect(() => {
     // The service may be back.
     if (store.error !== undefined && !closing)
