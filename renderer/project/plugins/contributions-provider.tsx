@@ -36,8 +36,8 @@ export function PluginContributionsProvider({ children }: { children: ReactNode 
       waiting: contributed?.waiting ?? [],
       run: async (command, options) =>
         (await import('./commands/run-command.ts')).runPluginCommand(projectWindow, command, options),
-      allow: async (plugin) => {
-        await setProjectPluginOn(projectWindow.projectId, plugin, true)
+      allow: async ({ id, capabilities }) => {
+        await setProjectPluginOn(projectWindow.projectId, id, true, capabilities)
         projectWindow.raisePluginsRevision()
       },
     }),

@@ -10,13 +10,15 @@ export interface PluginCommandOutcome {
   error?: string
 }
 
+type WaitingPlugin = Pick<ProjectPlugin, 'id' | 'displayName' | 'capabilities'>
+
 export interface PluginCommands {
   commands: readonly PluginCommandView[]
   when: WhenContext
   run: (command: PluginCommandView, options?: { input?: unknown }) => Promise<PluginCommandOutcome>
   /** Plugins that could start the project's game once the person allows them. */
-  waiting: readonly Pick<ProjectPlugin, 'id' | 'displayName' | 'capabilities'>[]
-  allow: (plugin: string) => Promise<void>
+  waiting: readonly WaitingPlugin[]
+  allow: (plugin: WaitingPlugin) => Promise<void>
 }
 
 /** The project window provides it. Outside one there are no commands. */

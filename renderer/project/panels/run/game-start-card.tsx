@@ -62,14 +62,14 @@ export function GameStartCard({ noWebProject = false, onOpenSettings }: GameStar
               <PluginCapabilityList capabilities={capabilities} />
             </div>
           ))}
-          {waiting.map(({ id, displayName }, index) => (
+          {waiting.map((plugin, index) => (
             <Button
-              key={id}
+              key={plugin.id}
               variant={variant(index)}
               disabled={allowing.busy}
-              onClick={() => void allowing.run(() => allow(id))}
+              onClick={() => void allowing.run(() => allow(plugin))}
             >
-              {t('workspace.allowPlugin', { name: displayName })}
+              {t('workspace.allowPlugin', { name: plugin.displayName })}
             </Button>
           ))}
           <Button variant={canPlay ? 'ghost' : 'secondary'} onClick={onOpenSettings}>
