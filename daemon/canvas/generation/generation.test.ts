@@ -206,6 +206,18 @@ test.each([
   expect((await generation.versions(id, board))[fox.id]).toHaveLength(1)
 })
 
+test('a deleted picture does not come back with the node that is moved to another board', async () => {
+  const fox = image(randomUUID())
+  const { generation, id, at, finished, write, writeBoard, workspace, idle } = await startBoard([fox])
+  await finished(await generation.generateNode(at(fox.id)))
+  await rm(join(workspace, '.brivalto/assets.json'))
+  await writeBoard([], { boards: ['main', 'other'].map((each) => ({ id: each, name: each })) })
+  await write('boards/other.json', { ...boardFile([fox]), id: 'other' })
+  await generation.jobs(id, 'other')
+  await idle()
+  expect((await generation.node(id, 'other', fox.id))?.data).not.toHaveProperty('assetId')
+})
+
 test('a stopped film is taken up on the board that its node was moved to', async () => {
   const film = { ...FILM, id: randomUUID() }
   const { generation, id, at, videos, workspace, write, writeBoard } = await startBoard([film])

@@ -1,6 +1,7 @@
 import type { AssetCanvasNode } from '#shared/canvas/schemas/asset-canvas-schema.ts'
-import { definedOnly } from '#shared/core/record.ts'
+import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import type { NodeOutput } from '#shared/media/media-job.ts'
+import { readProjectAssets } from '../../projects/asset-registry/index.ts'
 import type { NodeAddress } from '../../tools/media-tools/canvas-run.ts'
 import { inspectCanvasBoard } from '../canvas-workspace/board-loader.ts'
 import { readCanvasIndex } from '../canvas-workspace/files.ts'
@@ -24,6 +25,11 @@ export function showOutput(workspace: string, at: NodeAddress, output: NodeOutpu
 export async function hasNode(workspace: string, { boardId, nodeId }: NodeAddress): Promise<boolean> {
   const stored = await readListedBoard(workspace, boardId)
   return stored?.detail.board.nodes.some(({ id }) => id === nodeId) ?? false
+}
+
+/** Whether the person deleted the file that a run made. */
+export async function isDeleted(workspace: string, { data }: NodeOutput): Promise<boolean> {
+  return 'assetId' in data && !ownEntry((await readProjectAssets(workspace)).assets, data.assetId)
 }
 
 async function readListedBoard(workspace: string, boardId: string) {

@@ -14,7 +14,7 @@ import type { ToolRunner } from '../../tools/runner/index.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
 import { interrupt, jobAssetId, JobHistory, orderedNode, promisesOrder, publicJob } from './job-history.ts'
 import { nodeReads } from './node-inputs.ts'
-import { hasNode, showOutput } from './node-outputs.ts'
+import { hasNode, isDeleted, showOutput } from './node-outputs.ts'
 
 const MAX_RUNNING_JOBS = 20
 /** A title is mostly a whole prompt. */
@@ -159,9 +159,12 @@ export class CanvasRuns {
       if (job.recoveryId && ordered) await this.#needs.tools.moveOrder(job.recoveryId, ordered)
     }
     const output = job.late ?? missedOutput(job, board)
-    const isShown = output !== undefined && (await showOutput(project.workspacePath, node, output))
-    if (isShown) delete job.late
-    if (isMoved || isShown) await history.save(job)
+    const isSettled =
+      output !== undefined &&
+      ((await isDeleted(project.workspacePath, output)) ||
+        (await showOutput(project.workspacePath, node, output)))
+    if (isSettled) delete job.late
+    if (isMoved || isSettled) await history.save(job)
   }
 
   cancel(projectId: string, jobId: string): Promise<CanvasGenerationJob> {
