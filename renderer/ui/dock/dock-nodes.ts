@@ -1,3 +1,5 @@
+import { keepSelection } from '../behavior/editor-selection.ts'
+
 /** A panel's DOM elements, which live as long as their owner keeps them. */
 export interface DockViewNodes {
   body: HTMLElement
@@ -21,8 +23,11 @@ export function moveDockNode(
 ) {
   if (node.parentElement === parent) return
   if (parent.moveBefore && parent.isConnected && node.isConnected) {
+    const focused = document.activeElement
+    const restoreSelection = keepSelection(node.contains(focused) ? focused : null)
     try {
-      return parent.moveBefore(node, null)
+      parent.moveBefore(node, null)
+      return restoreSelection()
     } catch {
       // fall back to an ordinary insert
     }

@@ -130,6 +130,7 @@ function DockTab({ panel, area, active, others, controls, actions }: DockTabProp
           aria-hidden
           title={t('panels.close', { title })}
           tabIndex={-1}
+          onMouseDown={(event) => event.preventDefault()} // the focus stays in what is being written
           onClick={() => actions.close(id)}
         >
           <CloseIcon size="xs" />

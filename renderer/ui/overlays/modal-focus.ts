@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, useLayoutEffect } from 'react'
+import { keepSelection } from '../behavior/editor-selection.ts'
 
 /** The root elements of the open modals, in the order in which they opened. */
 export const openModals: HTMLElement[] = []
@@ -77,29 +78,12 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
 /** Returns the function that gives the focus back to what has it now, with its caret or selection. */
 function focusRestorer() {
   const focused = document.activeElement
-  const selection = getSelection()
-  // The browser's own range loses its place when the editor is moved to another panel meanwhile.
-  const range =
-    focused?.matches('[contenteditable]') && selection?.rangeCount
-      ? new StaticRange(selection.getRangeAt(0))
-      : undefined
+  const restoreSelection = keepSelection(focused)
   return () => {
     if (!(focused instanceof HTMLElement)) return
-    focused.focus()
-    // Text fields keep their selection themselves; an editor would begin at its first letter.
-    if (!range || !focused.contains(range.startContainer) || !focused.contains(range.endContainer)) return
-    const { startContainer, startOffset, endContainer, endOffset } = range
-    selection?.setBaseAndExtent(
-      startContainer,
-      Math.min(startOffset, lengthOf(startContainer)),
-      endContainer,
-      Math.min(endOffset, lengthOf(endContainer)),
-    )
+    focused.focus() // an editor would begin at its first letter
+    restoreSelection()
   }
-}
-
-function lengthOf(node: Node) {
-  return node instanceof Text ? node.length : node.childNodes.length
 }
 
 /** Makes everything below the topmost modal inert. What opens later, such as its menus, comes after it in the body. */

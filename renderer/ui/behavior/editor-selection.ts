@@ -1,0 +1,23 @@
+/** Returns the function that gives an editor its caret or selection back. Text fields keep theirs themselves. */
+export function keepSelection(editor: Element | null): () => void {
+  const selection = getSelection()
+  // The browser's own range loses its place when the editor is moved to another panel.
+  const range =
+    editor?.matches('[contenteditable]') && selection?.rangeCount
+      ? new StaticRange(selection.getRangeAt(0))
+      : undefined
+  return () => {
+    if (!range || !editor!.contains(range.startContainer) || !editor!.contains(range.endContainer)) return
+    const { startContainer, startOffset, endContainer, endOffset } = range
+    selection!.setBaseAndExtent(
+      startContainer,
+      Math.min(startOffset, lengthOf(startContainer)),
+      endContainer,
+      Math.min(endOffset, lengthOf(endContainer)),
+    )
+  }
+}
+
+function lengthOf(node: Node) {
+  return node instanceof Text ? node.length : node.childNodes.length
+}
