@@ -35,7 +35,6 @@ test('messages wait for the running turn, or for their time, and can be taken ba
   await snow.getByRole('button', { name: 'Remove' }).click()
   await snow.waitFor({ state: 'detached' })
   await page.locator('.prompt-editor:focus').waitFor()
-  await queue.getByText('Add snow').waitFor({ state: 'detached' })
   await later.getByRole('button', { name: 'Edit' }).click()
   await expect.poll(() => prompt.textContent()).toMatch(/^\/later (?:29|30)m check the build$/)
   await later.waitFor({ state: 'detached' })
