@@ -22,6 +22,8 @@ test.each([
   { text: 'hello @go|', found: { start: 6, end: 9, trigger: '@', query: 'go' } },
   { text: 'Hello @Go| there', found: { start: 6, end: 9, trigger: '@', query: 'go' } },
   { text: 'mail@go|' },
+  { text: 'Coins cost $5|' },
+  { text: 'use $3d|', found: { start: 4, end: 7, trigger: '$', query: '3d' } },
   { text: '@Go Tools|' },
   { text: '  /pl|', found: { start: 2, end: 5, trigger: '/', query: 'pl' } },
   { text: 'fix /pl|' },

@@ -8,10 +8,12 @@ export interface MentionTrigger {
 }
 
 const TYPED = /(?<=^|\s)([@$/])([^\s@$]*)$/
+/** Enter would put a skill in its place whose description has that number, such as "HTML5". */
+const AMOUNT = /^\$\d[\d.,]*$/
 
 export function findMentionTrigger(text: string, cursor: number): MentionTrigger | undefined {
   const match = TYPED.exec(text.slice(0, cursor))
-  if (!match) return undefined
+  if (!match || AMOUNT.test(match[0])) return undefined
   const trigger = match[1] as MentionTrigger['trigger']
   if (trigger === '/' && text.slice(0, match.index).trim()) return undefined // a command begins the prompt
   return { start: match.index, end: cursor, trigger, query: match[2]!.toLowerCase() }
