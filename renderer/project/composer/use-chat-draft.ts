@@ -48,7 +48,13 @@ export function useFocusRequests(
   blocked: boolean,
 ) {
   useLayoutEffect(() => {
-    if (!requestId || blocked) return
+    if (!requestId) return
+    if (blocked) {
+      // Whoever goes on elsewhere until then stays there.
+      const giveUp = () => session.update({ focusRequestId: undefined })
+      document.addEventListener('focusin', giveUp, { once: true })
+      return () => document.removeEventListener('focusin', giveUp)
+    }
     input.current?.focus(session.getSnapshot().prompt.length) // the next key may come before the next frame
     const frame = requestAnimationFrame(() => {
       const { focusRequestId, prompt } = session.getSnapshot()
