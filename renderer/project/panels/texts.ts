@@ -92,6 +92,8 @@ addTexts({
     notStarted: ['Not started', '未启动'],
     noOutput: ['No output yet.', '暂无输出。'],
     servesFiles: ['Serve static files', '提供静态文件'],
+    buildsWebVersion: ['Build web version', '构建网页版'],
+    managerSetting: ['Project setting', '项目设置'],
     noPackageManager: [
       'Default: no package manager declaration or lockfile',
       '默认：没有声明包管理器，也没有锁文件',

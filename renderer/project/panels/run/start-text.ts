@@ -4,7 +4,8 @@ import '../texts.ts'
 /** The service's own words about how a game starts. It also gives commands and file names there. */
 const KEYS: Partial<Record<string, string>> = {
   'Serve static files': 'workspace.servesFiles',
-  'Project setting': 'workspace.openProjectSettings',
+  'Build web version': 'workspace.buildsWebVersion',
+  'Project setting': 'workspace.managerSetting',
   'Default: no package manager declaration or lockfile': 'workspace.noPackageManager',
 }
 
