@@ -13,13 +13,14 @@ import './texts.ts'
 interface ArchivedConversationsProps {
   archived: readonly ConversationSummary[]
   action: Action
-  onChange: (archived: ConversationSummary[]) => void
+  /** One was restored or deleted, perhaps after the person went back. */
+  onTaken: (id: string) => void
   onBack: () => void
   children: ReactNode
 }
 
 export function ArchivedConversations(props: ArchivedConversationsProps) {
-  const { archived, action, onChange, onBack, children } = props
+  const { archived, action, onTaken, onBack, children } = props
   const projectWindow = useProjectWindow()
   /** The conversation whose next press deletes it for good. */
   const [armed, setArmed] = useState<string>()
@@ -28,7 +29,7 @@ export function ArchivedConversations(props: ArchivedConversationsProps) {
   const take = async (id: string, request: () => Promise<unknown>) => {
     if (!(await action.run(request, id))) return
     setArmed(undefined)
-    onChange(archived.filter((each) => each.id !== id))
+    onTaken(id)
   }
   return (
     <div className="conversation-menu">

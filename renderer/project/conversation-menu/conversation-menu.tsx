@@ -103,7 +103,7 @@ function MenuContent(props: MenuContentProps) {
       <ArchivedConversations
         archived={archived}
         action={action}
-        onChange={setArchived}
+        onTaken={(id) => setArchived((shown) => shown?.filter((each) => each.id !== id))}
         onBack={() => setArchived(undefined)}
       >
         {error}

@@ -230,8 +230,11 @@ test('what was written in an archived conversation is there when it is restored'
   await page.getByRole('button', { name: /^Archive / }).click()
   await expect.poll(() => prompt.textContent()).toBe('')
   await page.getByRole('button', { name: 'Archived' }).click()
+  const left = Promise.withResolvers<void>() // the person goes back before it is restored
+  await page.route(/\/unarchive$/, (route) => left.promise.then(() => route.fallback()))
   await page.getByRole('button', { name: /^Restore/ }).click()
   await page.getByRole('button', { name: 'Back' }).click()
+  left.resolve()
   await page.locator('.conversation-entry').getByText('A long plan').click()
   await expect.poll(() => prompt.textContent()).toBe('A long plan')
 })
