@@ -104,7 +104,7 @@ function plainRequest(toolId: ToolId, request: ToolRequest): ToolRequest {
   const { referenceMode, ...film } = request
   if (toolId === 'generate-video') return referenceMode === 'frame' ? film : request
   const { imageModel, model, ...rest } = request
-  return { ...rest, imageModel, model } // a default is filled in last
+  return { ...rest, imageModel, model } // as when they are filled in: a revision depends on the order
 }
 
 /** Goes on with a job that the end of an earlier process cut off. `undefined` when nothing of it can come any more. */

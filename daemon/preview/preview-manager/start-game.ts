@@ -27,7 +27,7 @@ import type { StartedCode } from './game-server.ts'
 import { ProjectProgram } from './project-program.ts'
 import type { WebBuilds } from './web-builds.ts'
 
-/** What a preview without a server of its own shows as its command. */
+/** What a preview without a server of its own shows as its command. The interface translates these very words. */
 export const SERVE_FILES = 'Serve static files'
 export const WEB_BUILD_COMMAND = 'Build web version'
 const READY_TIMEOUT = 30_000

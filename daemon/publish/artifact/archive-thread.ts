@@ -98,7 +98,7 @@ function isUnreadable(path: string) {
   }
 }
 
-/** Also has the folders that can't be read. */
+/** A folder that can't be read is listed itself, so that it can be named. */
 function listAll({ root, folder, plugin }: Listing): string[] {
   const { compare } = new Intl.Collator()
   const isWorkspace = existsSync(join(root, PROJECT_FILE_NAME))

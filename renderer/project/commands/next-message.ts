@@ -62,9 +62,8 @@ function writeMessage(projectWindow: ProjectWindow, write: (draft: ComposerDraft
   const writeNow = () => {
     const conversationId = projectWindow.conversation.conversation?.id
     if (!conversationId) return false
-    const draft = composerDrafts.get({ projectId: projectWindow.projectId, conversationId })
-    write(draft)
-    draft.update({ focusRequestId: crypto.randomUUID() })
+    write(composerDrafts.get({ projectId: projectWindow.projectId, conversationId }))
+    focusComposer(projectWindow)
     return true
   }
   if (writeNow()) return

@@ -40,7 +40,8 @@ const SCRIPT = new URL('page-script.js', import.meta.url)
 const PAGE = /\.html?$/i
 const STYLE = /\.css$/i
 const CODE = /\.m?js$/i
-const DATA = /\.(?:json|gltf|jsx|xml|t[ms][jx])$/i
+/** Levels, maps and models, and JSX that a page compiles, may name the game's files too. */
+const DATA = /\.(?:json|gltf|xml|tmj|tmx|tsj|tsx|jsx)$/i
 /** Others are parts that the game puts into its page. */
 const WHOLE_PAGE = /<(?:!doctype|html|head)\b/i
 const MODULE = /<script\b[^>]*\stype\s*=\s*["']?module\b/i

@@ -13,7 +13,7 @@ const MAX_UNDO_STEPS = 50
 
 /** By project and board. Another page of the application doesn’t end the undo of a board. */
 const histories = new Map<string, EditHistory<Board>>()
-/** What nodes showed when an undo took them away, by project, board and node. */
+/** The assets that nodes showed when an undo took them away, by project, board and node. */
 const outputs = new Map<string, string>()
 
 /** Saves the board whole, on the revision that it was read at, and undoes by whole boards. */
@@ -86,8 +86,8 @@ export class WholeBoardSession extends BoardSession {
   }
 
   /**
-   * Undo leaves alone what was generated. A node that was cut, pasted and then generated is taken away by one undo, and
-   * comes back with the next as it was cut.
+   * Undo leaves alone what was generated. But after a cut, a paste and a generation, one undo takes the node away, and
+   * the next brings back the one that was cut, which had no output yet. It gets the last one.
    */
   #withOutputs(board: Board): Board {
     const [current, restored] = [this.board(), board].map(({ nodes }) => nodesById(nodes))

@@ -1,7 +1,7 @@
 import { t } from '../../../i18n/translate.ts'
 import '../texts.ts'
 
-/** The service's own words about how a game starts. It also gives commands and file names there. */
+/** The words of the service's `start-game.ts` and `package-manager.ts`. Commands and file names stay as they are. */
 const KEYS: Partial<Record<string, string>> = {
   'Serve static files': 'workspace.servesFiles',
   'Build web version': 'workspace.buildsWebVersion',

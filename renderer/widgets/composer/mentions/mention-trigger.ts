@@ -8,7 +8,7 @@ export interface MentionTrigger {
 }
 
 const TYPED = /(?<=^|\s)([@$/])([^\s@$]*)$/
-/** Enter would put a skill in its place whose description has that number, such as "HTML5". */
+/** No skill is meant. Enter would put one in its place whose description has that number, such as "HTML5". */
 const AMOUNT = /^\$\d[\d.,]*$/
 
 export function findMentionTrigger(text: string, cursor: number): MentionTrigger | undefined {
