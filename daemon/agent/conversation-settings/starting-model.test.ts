@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { recommendedAgentModel } from '#shared/agent/agent-models.ts'
+import { RECOMMENDED_AGENT_MODEL_IDS, recommendedAgentModel } from '#shared/agent/agent-models.ts'
 import { StartingModels, type CodingAgents } from './starting-model.ts'
 
 const [small, large] = [
   { provider: 'test', id: 'small' },
   { provider: 'test', id: 'large' },
 ]
-const recommended = { provider: 'openai', id: 'gpt-5.5' }
+const recommended = { provider: 'openai', id: 'gpt-6.2-sol' }
 const codex = { provider: 'codex-cli', id: 'codex' }
 
 function choose({ visible = [small, large], configured = large, agents = noAgents }: Setup = {}) {
@@ -81,4 +81,10 @@ test('recommends a known model of a provider, else its first', () => {
   expect(recommendedAgentModel(models, 'openai')).toBe(models[1])
   expect(recommendedAgentModel(models, 'test')).toBe(small)
   expect(recommendedAgentModel(models, 'none')).toBeUndefined()
+})
+
+test("recommends the framework's own default models, but for a Google key without a plan", async () => {
+  const framework = import.meta.resolve('@earendil-works/pi-coding-agent')
+  const { defaultModelPerProvider } = await import(new URL('core/model-resolver.js', framework).href)
+  expect(RECOMMENDED_AGENT_MODEL_IDS).toEqual({ ...defaultModelPerProvider, google: 'gemini-3.8-flash' })
 })

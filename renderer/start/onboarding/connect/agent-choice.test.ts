@@ -16,13 +16,13 @@ const catalog = (defaultModel?: { provider: string; id: string }): ModelCatalogS
   models: [
     model('local', 'one'),
     model('openai', 'old'),
-    model('openai', 'gpt-5.5'),
+    model('openai', 'gpt-6.2-sol'),
     model('codex-cli', 'sol'),
   ],
 })
 
 test.each<{ name: string; defaultModel?: [string, string]; choice: Partial<AgentChoice>; chosen: string[] }>([
-  { name: 'a recommended model', choice: {}, chosen: [BUILT_IN_AGENT, 'gpt-5.5'] },
+  { name: 'a recommended model', choice: {}, chosen: [BUILT_IN_AGENT, 'gpt-6.2-sol'] },
   { name: 'the default model', defaultModel: ['codex-cli', 'sol'], choice: {}, chosen: ['codex-cli', 'sol'] },
   {
     name: 'what the person picked',
@@ -33,7 +33,7 @@ test.each<{ name: string; defaultModel?: [string, string]; choice: Partial<Agent
     name: 'the best model of a new provider',
     defaultModel: ['local', 'one'],
     choice: { agent: BUILT_IN_AGENT, connectedProvider: 'openai' },
-    chosen: [BUILT_IN_AGENT, 'gpt-5.5'],
+    chosen: [BUILT_IN_AGENT, 'gpt-6.2-sol'],
   },
   {
     name: 'the default of a new provider',
