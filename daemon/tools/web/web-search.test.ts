@@ -14,6 +14,7 @@ import { WebSearchService } from './web-search.ts'
 const EXA = 'b'
 const PARALLEL = 'e'
 const on = { enabled: true, provider: 'auto', fallback: true } as const
+const usedUp = "You've hit Exa's free MCP rate limit. To continue, create your own Exa API key."
 
 interface Answer {
   status?: number
@@ -99,6 +100,8 @@ test.each<{ settings?: Partial<WebSearchSettingsUpdate>; first: Answer; problem?
   { first: { status: 503 } },
   { first: { status: 401 } },
   { first: { hang: true } },
+  { first: { body: { result: { isError: true, content: [{ type: 'text', text: usedUp }] } } } },
+  { first: { body: { result: { content: [{ type: 'text', text: usedUp }] } } } },
   { first: { status: 401 }, settings: { exaApiKey: 'k' }, problem: 'Exa search returned HTTP 401' },
   { first: { status: 400 }, problem: 'Exa search returned HTTP 400' },
   { first: { body: { error: { message: 'Too long' } } }, problem: 'Too long' },

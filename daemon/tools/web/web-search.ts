@@ -18,9 +18,11 @@ const CUSTOM_SCHEMA_TTL_MS = 5 * 60_000
 const MAX_ANSWER_BYTES = 4 * 1024 * 1024
 /** A local server accepts any word as a key, and redacting a short word would garble its results. */
 const MIN_KEY_LENGTH = 8
+/** Exa says so with status 200: as a tool's error, or even as its only result. */
+const FREE_LIMIT_NOTICE = "You've hit Exa's free MCP rate limit"
 const HOSTED_ENDPOINTS: HostedEndpoints = {
   exa: 'https://mcp.exa.ai/mcp',
-  parallel: 'https://search-mcp.parallel.ai/mcp',
+  parallel: 'https://search.parallel.ai/mcp',
 }
 
 export type SearchResult = WebSearchSource & { content: string }
@@ -89,6 +91,7 @@ export class WebSearchService {
         : definition.arguments
     const result = await this.#call(attempt, 'tools/call', { name: definition.toolName, arguments: args })
     const content = result && contentText(result)
+    if (content?.startsWith(FREE_LIMIT_NOTICE)) throw new WebSearchError(content, true)
     if (!content) throw new Error(`${definition.name} search returned no content`)
     return { content, provider, providerName: definition.name }
   }
@@ -127,7 +130,13 @@ export class WebSearchService {
       .then((bytes) => bytes.toString())
       .catch(unavailable(`${name} search response could not be read`))
     // Some services repeat the key that they refuse, and what they say reaches the conversation and its model.
-    return parseMcpResult(apiKey.length < MIN_KEY_LENGTH ? answer : answer.replaceAll(apiKey, '[redacted]'))
+    const safeAnswer = apiKey.length < MIN_KEY_LENGTH ? answer : answer.replaceAll(apiKey, '[redacted]')
+    try {
+      return parseMcpResult(safeAnswer)
+    } catch (error) {
+      const { message } = error as Error
+      throw /rate.?limit|too many requests/i.test(message) ? new WebSearchError(message, true) : error
+    }
   }
 
   async #customToolSchema(attempt: Attempt): Promise<Record<string, unknown>> {
