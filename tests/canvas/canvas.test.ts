@@ -160,8 +160,9 @@ test.each(['removed and opened again', 'exported and imported', 'duplicated'])(
         node('older', 'asset', { assetId: 'older', mediaType: 'image' }),
         node('notes', 'file', { path: notes }),
       ],
-      { documents: [{ id: 'design', title: 'Design' }] },
+      { documents: ['gone', 'huge', 'design'].map((id) => ({ id, title: id })) },
     )
+    await write('documents/huge.md', 'x'.repeat(3_000_000))
     await write('documents/design.md', `![Map](../../${linked.replace(' ', '%20')})`)
     const assets = { older: { name: 'older.png', path: older } }
     await writeFile(join(workspacePath, '.brivalto/assets.json'), JSON.stringify({ version: 2, assets }))

@@ -7,14 +7,17 @@ import type {
   CanvasBoard,
   CanvasReference,
 } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import type { CanvasIndex } from '#shared/canvas/schemas/canvas-index-schema.ts'
 import { withCode } from '#shared/core/known-errors.ts'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import type { ProjectAsset } from '#shared/projects/project-assets.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { ifMissing } from '../../core/files/if-missing.ts'
 import { readProjectAssets } from '../../projects/asset-registry/index.ts'
 import { heldBoard } from '../../projects/canvas-boards.ts'
 import { CanvasError, writeCanvasFile } from '../../projects/canvas-files.ts'
-import { documentFile, MAX_DOCUMENT_BYTES, readCanvasDocuments, readCanvasIndex } from './files.ts'
+import { readCanvasBoard } from './board-loader.ts'
+import { documentFile, MAX_DOCUMENT_BYTES, readCanvasIndex, readListedDocument } from './files.ts'
 import { inspectListedBoard, migrateLegacyBoard } from './opening.ts'
 import { retryIfBoardChanged, writeCanvasBoard } from './writes.ts'
 
@@ -28,7 +31,7 @@ export async function renameCanvasDocumentLinks(workspace: string, from: string,
   const index = await readCanvasIndex(workspace)
   if (!index) return
   const [before, after] = [`](${documentLink(from)}`, `](${documentLink(to)}`]
-  await rewriteDocuments(workspace, await readCanvasDocuments(workspace, index), (markdown) =>
+  await rewriteDocuments(workspace, await readPresentDocuments(workspace, index), (markdown) =>
     markdown.replaceAll(before, (found, at: number) => {
       const next = markdown[at + found.length]
       return next === ')' || next === '/' ? after : found
@@ -42,22 +45,30 @@ export async function removeCanvasAssetReferences(project: ProjectRecord, assetI
   const index = await readCanvasIndex(workspacePath)
   if (!index) return
   const { assets } = await readProjectAssets(workspacePath)
-  const boards = await Promise.all(index.boards.map(({ id }) => inspectListedBoard(workspacePath, id)))
+  const boards = await Promise.all(index.boards.map(({ id }) => readCanvasBoard(workspacePath, id)))
 
   const paths = assetIds.flatMap((id) => ownEntry(assets, id)?.path ?? [])
   if (paths.length > 0) {
-    await rewriteDocuments(workspacePath, await readCanvasDocuments(workspacePath, index), (markdown) =>
+    await rewriteDocuments(workspacePath, await readPresentDocuments(workspacePath, index), (markdown) =>
       paths.map(documentLink).reduce(withoutImageLinks, markdown),
     )
   }
   const removed = new Set(assetIds)
-  for (const { board } of boards.map(({ detail }) => detail)) {
+  for (const { board } of boards.filter((stored) => stored !== undefined)) {
     if (!canvasNodeAssetIds(board.nodes).some((id) => removed.has(id))) continue
     await retryIfBoardChanged(async () => {
       const stored = await migrateLegacyBoard(project, await inspectListedBoard(workspacePath, board.id))
       await writeCanvasBoard(workspacePath, withoutAssets(stored.detail.board, removed), stored)
     })
   }
+}
+
+/** Whoever deletes a document by hand leaves it in the index. */
+async function readPresentDocuments(workspace: string, index: CanvasIndex): Promise<CanvasDocumentDetail[]> {
+  const read = index.documents.map((entry) =>
+    readListedDocument(workspace, entry).catch(ifMissing(undefined)),
+  )
+  return (await Promise.all(read)).filter((stored) => stored !== undefined)
 }
 
 /** A workspace path as a link from `canvas/documents/`. */

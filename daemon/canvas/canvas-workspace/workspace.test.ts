@@ -191,7 +191,12 @@ test('documents and boards follow a picture that is inserted, renamed and delete
   const { id: assetId, asset } = await store.addAsset(id, 'hero [final].png', { bytes })
   const link = `../../${dirname(asset.path)}/hero%20%5Bfinal%5D.png`
   const noise = '!['.repeat(200_000)
-  await writeBoard([], DESIGN)
+  const deletedByHand = { id: 'gone', title: 'Gone' }
+  await writeBoard([], {
+    ...DESIGN,
+    documents: [deletedByHand, ...DESIGN.documents],
+    boards: ['gone', 'main'].map((id) => ({ id, name: id })),
+  })
   await write('documents/design.md', `${noise}\n[see](${link}) \n`)
   const nodes = [
     node('shown', 'asset', { assetId }),
