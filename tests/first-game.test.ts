@@ -39,6 +39,7 @@ test(
     const game = page.frameLocator('iframe')
     await game.getByText('0 stars').click()
     await game.getByText('1 star', { exact: true }).waitFor()
+    await page.locator('.project-thumb img').first().waitFor() // the sidebar has its picture at once
 
     await page.getByRole('button', { name: 'Undo', exact: true }).click()
     await page.getByRole('button', { name: /Reapply/ }).click()

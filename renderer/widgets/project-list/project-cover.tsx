@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react'
 import { projectSymbol, type ProjectAppearance } from '#shared/projects/project-appearance.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { getProjectCover, getProjectLogo } from '../../client/requests/projects.ts'
+import { getProjectCover, getProjectLogo, uploadProjectCover } from '../../client/requests/projects.ts'
 import { useReadyGeneration } from '../../client/use-runtime-state.ts'
 import { ImageLoaderStore } from '../../ui/images/image-loader-store.ts'
 import { useImageLoader } from '../../ui/images/use-image-loader.tsx'
@@ -13,12 +13,21 @@ import './project-cover.css'
 /** The covers and logos of the whole window: a picture is fetched once for all who show it. */
 export const projectImageLoader = new ImageLoaderStore()
 
+const imageKey = (projectId: string, kind: 'cover' | 'logo') => JSON.stringify([projectId, kind])
+
+/** Saves a picture that the window took as the project's cover, and shows it wherever the project is listed. */
+export async function saveAutomaticCover(projectId: string, picture: Blob) {
+  await uploadProjectCover(projectId, picture, 'auto')
+  // The project's own date stays, so nothing else asks for the new cover.
+  projectImageLoader.load(imageKey(projectId, 'cover'), picture, () => getProjectCover(projectId))
+}
+
 type PicturedProject = Pick<ProjectRecord, 'id' | 'updatedAt' | 'appearance'>
 
 export function useProjectImage({ id, updatedAt }: PicturedProject, kind: 'cover' | 'logo' | undefined) {
   const generation = useReadyGeneration()
   const load = useCallback(() => (kind === 'logo' ? getProjectLogo(id) : getProjectCover(id)), [id, kind])
-  const key = kind && JSON.stringify([id, kind])
+  const key = kind && imageKey(id, kind)
   const { url } = useImageLoader(key, `${generation}:${updatedAt}`, load, projectImageLoader)
   const [broken, setBroken] = useState<string>()
   return { url: url === broken ? undefined : url, onError: () => setBroken(url) }

@@ -1,11 +1,8 @@
 import type { CanvasAsset } from '#shared/canvas/api.ts'
 import { findAssetCanvasCoverSource } from '#shared/canvas/asset-canvas-cover.ts'
 import { getProjectFileBlob } from '../../../client/requests/project-files.ts'
-import {
-  getProjectCover,
-  getProjectCoverState,
-  uploadProjectCover,
-} from '../../../client/requests/projects.ts'
+import { getProjectCover, getProjectCoverState } from '../../../client/requests/projects.ts'
+import { saveAutomaticCover } from '../../../widgets/project-list/project-cover.tsx'
 import { getCanvasWorkspace } from '../../client/canvas-requests.ts'
 import { SerialQueue } from '../../client/serial-queue.ts'
 import { projectCoverThumbnail } from '../../rules/cover-thumbnail.ts'
@@ -26,7 +23,7 @@ export function followProjectCover(session: BoardSession): () => void {
     const cover = await projectCoverThumbnail({ assetId }, assets, ({ path }) =>
       getProjectFileBlob(projectId, path),
     )
-    if (cover && (await isWanted()) && active) await uploadProjectCover(projectId, cover, 'auto')
+    if (cover && (await isWanted()) && active) await saveAutomaticCover(projectId, cover)
   }
   async function coverFromBoard(assetId: string) {
     const isWanted = async () => assetId === triedAssetId && !(await getProjectCover(projectId))

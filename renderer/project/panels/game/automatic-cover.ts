@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { desktopBridge } from '../../../client/desktop-bridge.ts'
-import { getProjectCoverState, uploadProjectCover } from '../../../client/requests/projects.ts'
+import { getProjectCoverState } from '../../../client/requests/projects.ts'
+import { saveAutomaticCover } from '../../../widgets/project-list/project-cover.tsx'
 import { visibleClientRect } from '../play/visible-client-rect.ts'
 import { capturePreviewBlob } from '../preview-capture.ts'
 
@@ -29,7 +30,7 @@ export function useAutomaticCover({ projectId, revision, isClean, capture }: Aut
     // A screenshot has the menus and notices over the game, too.
     if (mode === 'custom' || !visibleClientRect(element, true).visible) return
     const cover = await capturePreviewBlob(element, COVER_WIDTH, capture)
-    if (cover) await uploadProjectCover(projectId, cover, 'auto')
+    if (cover) await saveAutomaticCover(projectId, cover)
   })
   useEffect(() => {
     if (!loaded || !isClean || !desktopBridge()?.capturePage) return
