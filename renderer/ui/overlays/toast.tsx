@@ -3,7 +3,9 @@ import {
   use,
   useCallback,
   useEffect,
+  useId,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
   type ReactNode,
@@ -17,28 +19,46 @@ interface ToastMessage {
   description?: string
   tone?: 'default' | 'success' | 'warning' | 'danger'
   action?: { label: string; onClick: () => void }
-  /** Stays until it is closed. */
+  /** Stays until it is closed, or the component that shows it is gone. */
   stays?: boolean
 }
 type ShowToast = (message: ToastMessage) => void
+
+interface Toasts {
+  show: (message: ToastMessage & { owner: string }) => void
+  closeOf: (owner: string) => void
+}
 
 const TOAST_TIME = 4000
 const MAX_TOASTS = 3
 /** How often a toast that stays may look for a place, while the page changes. */
 const PLACING_PAUSE = 250
 
-const ToastContext = createContext<ShowToast>(() => {})
+const ToastContext = createContext<Toasts>({ show: () => {}, closeOf: () => {} })
 
 /** Reports an outcome without getting in the way: `toast({ title: t('common.saved'), tone: 'success' })`. */
 export function useToast(): ShowToast {
-  return use(ToastContext)
+  const { show, closeOf } = use(ToastContext)
+  const owner = useId()
+  const isGone = useRef(false)
+  useEffect(() => {
+    isGone.current = false
+    return () => {
+      isGone.current = true
+      closeOf(owner)
+    }
+  }, [closeOf, owner])
+  return useCallback(
+    (message) => show({ ...message, owner, stays: message.stays && !isGone.current }),
+    [show, owner],
+  )
 }
 
 export function ToastProvider({ children }: { children: ReactNode }) {
-  const [toasts, setToasts] = useState<(ToastMessage & { id: number })[]>([])
+  const [toasts, setToasts] = useState<(ToastMessage & { id: number; owner: string })[]>([])
   const lastId = useRef(0)
   const close = (id: number) => setToasts((shown) => shown.filter((toast) => toast.id !== id))
-  const show = useCallback((message: ToastMessage) => {
+  const show = useCallback<Toasts['show']>((message) => {
     const id = ++lastId.current
     setToasts((shown) => [
       ...shown.filter(({ stays, title }) => stays && title !== message.title),
@@ -47,6 +67,11 @@ export function ToastProvider({ children }: { children: ReactNode }) {
     ])
     if (!message.stays) setTimeout(() => close(id), TOAST_TIME)
   }, [])
+  const closeOf = useCallback<Toasts['closeOf']>(
+    (owner) => setToasts((shown) => shown.filter((toast) => !toast.stays || toast.owner !== owner)),
+    [],
+  )
+  const value = useMemo(() => ({ show, closeOf }), [show, closeOf])
   const list = useRef<HTMLOListElement>(null)
   const newest = toasts.at(-1)?.id
   useLayoutEffect(() => {
@@ -56,7 +81,7 @@ export function ToastProvider({ children }: { children: ReactNode }) {
   const isStaying = toasts.some(({ stays }) => stays)
   useEffect(() => (isStaying ? keepOutOfTheWay(list.current!) : undefined), [isStaying])
   return (
-    <ToastContext value={show}>
+    <ToastContext value={value}>
       {children}
       {createPortal(
         <ol ref={list} className="ui-toasts" aria-live="polite" data-above-modals data-native-preview-overlay>

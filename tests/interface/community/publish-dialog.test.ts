@@ -103,8 +103,11 @@ test('under local debug a game is exported, published with a cover, and played',
   await page.keyboard.press('Escape')
   await dialog.waitFor({ state: 'detached' })
 
+  await Promise.all([page.waitForEvent('download'), choose(page, 'Export web build')])
+  await howToOpen.waitFor()
   const broken = await addGame(service, builtBy('console.error("Level 3 has no exit"); process.exit(1)'))
   await page.goto(page.url().replace(/#.*/, `#/projects/${broken.id}`))
+  await howToOpen.waitFor({ state: 'detached' }) // it speaks of the other game
   await choose(page, 'Publish to the community')
   await dialog.getByText('The size is known once the game has been built.').waitFor()
   await publish.click()
