@@ -39,6 +39,10 @@ export interface MediaJob extends CanvasGenerationJob {
   assetRevision?: string
   /** What a plugin's node gave: "asset:" and an asset id, or "text:" and a hash. */
   pluginOutput?: string
+  /** The hash of what its node held, without its output and the nodes that it read. A move to another board keeps it. */
+  nodeRevision?: string
+  /** The other boards that had a node of this id when the run began. Theirs is another node, and gets no output of it. */
+  othersOn?: string[]
   /** What came while its node was gone. The node gets it once it is back. */
   late?: NodeOutput
 }

@@ -9,10 +9,11 @@ import type { NodeAddress } from '../../tools/media-tools/canvas-run.ts'
 import type { OrderedNode } from '../../tools/runner/order-store.ts'
 import { openCanvasIndex } from '../canvas-workspace/creation.ts'
 import { isRunnable } from './chain-plan.ts'
+import { movedNodeRevision } from './node-inputs.ts'
 
 export const INTERRUPTED = 'Generation interrupted. Generate again to start a new request.'
 const MAX_TITLE_LENGTH = 200
-/** The id of a node that the interface made, which no other board has. An agent may give two boards a node "hero". */
+/** The id of a node that the interface made. An agent may give two boards a node "hero". */
 const UNIQUE_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 
 /** One project's jobs, read once and then kept in memory. Its caller holds the project's canvas lock. */
@@ -74,7 +75,7 @@ export class JobHistory {
       const isMoved = context.boardId !== boardId
       const isMissed = isMoved && empty.has(context.nodeId) && jobAssetId(job) !== undefined && isNewest()
       if (!(late || status === 'running' || promisesOrder(job) || isMissed)) return false
-      if (isMoved) return UNIQUE_ID.test(context.nodeId) && isHere(context)
+      if (isMoved) return nodes.some((node) => node.id === context.nodeId && isSameNode(job, boardId, node))
       return late !== undefined && isHere(context) && isNewest()
     })
   }
@@ -148,8 +149,14 @@ export function orderedNode({ context, inputRevision }: MediaJob): OrderedNode |
 
 export function publicJob(job: MediaJob): CanvasGenerationJob {
   const { recoveryId: _, inputRevision: _input, assetRevision: _asset, pluginOutput: _output, ...rest } = job
-  const { late: _late, ...shown } = rest
+  const { late: _late, nodeRevision: _node, othersOn: _others, ...shown } = rest
   return structuredClone(shown)
+}
+
+/** Whether the node of this board is the one that the job ran for, moved here since. */
+function isSameNode({ nodeRevision, othersOn }: MediaJob, boardId: string, node: AssetCanvasNode) {
+  if (othersOn?.includes(boardId)) return false
+  return UNIQUE_ID.test(node.id) || nodeRevision === movedNodeRevision(node)
 }
 
 function hasFailed({ status }: MediaJob) {

@@ -1,16 +1,23 @@
 import { canvasNodeSourceIds, canvasUpstreamKeys } from '#shared/canvas/canvas-chains.ts'
+import { filterCanvasSources } from '#shared/canvas/canvas-core/references.ts'
 import { resolveAssetCanvasAssetId } from '#shared/canvas/generation-nodes.ts'
 import type { AssetCanvasNode, CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { withCode } from '#shared/core/known-errors.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import { readProjectAssets } from '../../projects/asset-registry/index.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
-import { readCanvasDocument } from '../canvas-workspace/files.ts'
+import { readCanvasDocument, revision } from '../canvas-workspace/files.ts'
 
 /** Fingerprints what a run reads from the board: the node's settings and its sources' outputs, but not its place. */
 export function nodeReads(nodes: readonly AssetCanvasNode[], nodeId: string): string | undefined {
   const node = nodes.find(({ id }) => id === nodeId)
   return node && JSON.stringify([node.type, node.data, canvasUpstreamKeys(nodes, node)])
+}
+
+/** Fingerprints what a node still holds after it was cut and pasted on another board: its settings and library files. */
+export function movedNodeRevision(node: AssetCanvasNode): string {
+  const { data } = filterCanvasSources(node, ({ type }) => type === 'library')
+  return revision([node.type, { ...data, assetId: undefined, text: undefined }])
 }
 
 /** Resolves a node's references. Each document is read once, so the request and `upstream` agree on its text. */

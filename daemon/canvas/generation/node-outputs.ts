@@ -27,6 +27,16 @@ export async function hasNode(workspace: string, { boardId, nodeId }: NodeAddres
   return stored?.detail.board.nodes.some(({ id }) => id === nodeId) ?? false
 }
 
+/** The other boards that have a node of this id, as after a cut, a paste there and an undo here. */
+export async function boardsWithSameNode(workspace: string, node: NodeAddress): Promise<string[]> {
+  const others = (await readCanvasIndex(workspace))?.boards.filter(({ id }) => id !== node.boardId) ?? []
+  const found = await Promise.all(
+    // A board that can't be read shows no output either.
+    others.map(({ id }) => hasNode(workspace, { ...node, boardId: id }).catch(() => false)),
+  )
+  return others.filter((_, at) => found[at]).map(({ id }) => id)
+}
+
 /** Whether the person deleted the file that a run made. */
 export async function isDeleted(workspace: string, { data }: NodeOutput): Promise<boolean> {
   return 'assetId' in data && !ownEntry((await readProjectAssets(workspace)).assets, data.assetId)

@@ -13,8 +13,8 @@ import type { NodeAddress, StartOptions } from '../../tools/media-tools/canvas-r
 import type { ToolRunner } from '../../tools/runner/index.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
 import { interrupt, jobAssetId, JobHistory, orderedNode, promisesOrder, publicJob } from './job-history.ts'
-import { nodeReads } from './node-inputs.ts'
-import { hasNode, isDeleted, showOutput } from './node-outputs.ts'
+import { movedNodeRevision, nodeReads } from './node-inputs.ts'
+import { boardsWithSameNode, hasNode, isDeleted, showOutput } from './node-outputs.ts'
 
 const MAX_RUNNING_JOBS = 20
 /** A title is mostly a whole prompt. */
@@ -126,7 +126,12 @@ export class CanvasRuns {
         if (existing) return existing
         if (history.running().length >= MAX_RUNNING_JOBS)
           throw withCode('generations_full', new CanvasError('Too many active generation jobs', 409))
-        return this.#begin({ project, history, node }, run, await this.#keptOrder(node, run))
+        const place = { project, history, node }
+        return this.#begin(place, run, {
+          recoveryId: await this.#keptOrder(node, run),
+          nodeRevision: movedNodeRevision(board.nodes.find(({ id }) => id === node.nodeId)!),
+          othersOn: await boardsWithSameNode(project.workspacePath, node),
+        })
       })
     return this.#needs.writes.write(node.projectId, begin, signal)
   }
@@ -252,7 +257,11 @@ export class CanvasRuns {
     return history
   }
 
-  async #begin(place: Place, run: NodeRun, recoveryId: string = randomUUID()) {
+  async #begin(
+    place: Place,
+    run: NodeRun,
+    { recoveryId = randomUUID(), ...known }: Pick<MediaJob, 'recoveryId' | 'nodeRevision' | 'othersOn'>,
+  ) {
     const { inputRevision, toolId, title, ...facts } = run.job
     const job: RunningJob = definedOnly({
       recoveryId,
@@ -264,6 +273,7 @@ export class CanvasRuns {
       title,
       context: place.node,
       ...facts,
+      ...known,
     })
     await place.history.add(job)
     this.#run(place, job, run)
