@@ -119,6 +119,10 @@ test('a film that is copied to another project with its picture is not paid for 
   const there = { projectId: other.id, boardId: 'main', nodeId: 'film' }
   expect(await generation.generateNode(there, { reuse: true })).toMatchObject({ reused: 'output' })
   expect(await generation.copyAsset(other.id, project, film.path)).toBe(filmId)
+  const copied = await store.asset(other.id, filmId)
+  await writeFile(join(other.workspacePath, copied.path), 'cut shorter')
+  expect(await generation.copyAsset(other.id, project, film.path)).not.toBe(filmId)
+  expect((await store.asset(other.id, filmId)).path).toBe(copied.path)
   expect(videos.generate).toHaveBeenCalledTimes(1)
 })
 
