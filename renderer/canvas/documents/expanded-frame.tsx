@@ -11,7 +11,12 @@ import './file-views.css'
 interface ExpandedFrameProps {
   label: string
   icon: ReactNode
-  title: { label: string; placeholder: string; value: string; onChange: (title: string) => void }
+  title: {
+    label: string
+    placeholder: string
+    value: string
+    onChange: (title: string, isFirst: boolean) => void
+  }
   tools: ReactNode
   /** The canvas's own notices lie behind this modal, out of reach. */
   notices: ReactNode

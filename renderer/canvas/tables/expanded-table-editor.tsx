@@ -36,7 +36,7 @@ export function ExpandedTableEditor({ tables, tableId, initialMode, onClose }: E
         label: t('tableNode.title'),
         placeholder: t('canvasTable.untitled'),
         value: table.title,
-        onChange: (title) => store.update({ ...table, title }),
+        onChange: (title, isFirst) => store.update({ ...table, title }, isFirst),
       }}
       tools={
         <SegmentedControl

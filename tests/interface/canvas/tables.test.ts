@@ -85,7 +85,8 @@ test('the keyboard alone types, selects, copies, pastes and undoes', async () =>
   await expect.poll(saved).toBe('ab,1.2!,|2.1,ab,1.2!|,2.1,2.2')
   await press('Delete')
   await expect.poll(saved).toBe('ab,1.2!,|2.1,,|,,')
-  await press('Control+z', 'Control+z', 'Control+z', 'Control+z')
+  await sheet.getByRole('textbox', { name: 'Title of column 1' }).pressSequentially('Foe')
+  await press('Enter', ...Array<string>(5).fill('Control+z'))
   await expect.poll(saved).toBe('1.1,1.2|2.1,2.2')
   expect(await accessibilityProblems(page, '.canvas-spreadsheet')).toEqual([])
 

@@ -2,14 +2,18 @@ import { useRef, useState, type ComponentProps, type KeyboardEvent, type Synthet
 
 type FieldEvent = SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>
 
+/** `isFirst` tells the first change since the field got the focus: with a history, it begins the step. */
+type TextChange = (text: string, isFirst: boolean) => void
+
 /**
  * While a field has the focus it keeps its own text, so a change from outside never overwrites typing that the owner
  * doesn't have yet. Text that an input method is still composing is not reported.
  */
-export function useImeSafeText(value: string, onChange: (text: string) => void, disabled = false) {
+export function useImeSafeText(value: string, onChange: TextChange, disabled = false) {
   const [typed, setTyped] = useState<string>()
   const [lastValue, setLastValue] = useState(value)
   const composing = useRef(false)
+  const hasChanged = useRef(false)
   if (value !== lastValue) {
     setLastValue(value)
     // Show an outside change when no typing is pending, or the next key would save the old text over it.
@@ -17,13 +21,20 @@ export function useImeSafeText(value: string, onChange: (text: string) => void, 
   }
   if (disabled && typed !== undefined) setTyped(undefined) // a field that becomes disabled gets no blur event
 
+  const change = (text: string) => {
+    onChange(text, !hasChanged.current)
+    hasChanged.current ||= text !== value
+  }
   const report = ({ currentTarget }: FieldEvent) => {
     composing.current = false
-    onChange(currentTarget.value)
+    change(currentTarget.value)
   }
   const field = {
     value: typed ?? value,
-    onFocus: () => setTyped(value),
+    onFocus: () => {
+      hasChanged.current = false
+      setTyped(value)
+    },
     onBlur: (event: FieldEvent) => {
       if (composing.current) report(event)
       setTyped(undefined)
@@ -37,7 +48,7 @@ export function useImeSafeText(value: string, onChange: (text: string) => void, 
   }
   const replace = (text: string) => {
     setTyped(text)
-    onChange(text)
+    change(text)
   }
   return { field, composing, replace }
 }
@@ -45,7 +56,7 @@ export function useImeSafeText(value: string, onChange: (text: string) => void, 
 type ImeProps<Tag extends 'input' | 'textarea'> = Omit<
   ComponentProps<Tag>,
   keyof ReturnType<typeof useImeSafeText>['field'] | 'onSubmit'
-> & { value: string; onChange: (text: string) => void }
+> & { value: string; onChange: TextChange }
 
 export function ImeTextArea({
   value,

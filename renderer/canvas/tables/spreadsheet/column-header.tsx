@@ -61,7 +61,7 @@ export function ColumnHeader(props: ColumnHeaderProps) {
           aria-label={t('tableNode.columnTitle', { number })}
           maxLength={MAX_CANVAS_TITLE_LENGTH}
           value={title}
-          onChange={(text) => apply((table) => changeColumn(table, id, { title: text }))}
+          onChange={(text, isFirst) => apply((table) => changeColumn(table, id, { title: text }), isFirst)}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
             event.preventDefault()
