@@ -184,6 +184,29 @@ test('a rewrite that nobody sees arrive waits for review, and what it replaces c
   expect(reloaded.shown()).toBe('mine')
 })
 
+test.each([
+  { since: 'first\n\nand mine', undone: 'old\n\nand mine' },
+  { since: 'first, mended\n\nand mine', undone: 'first, mended\n\nand mine' },
+])('after a reload, undo of a rewrite takes nothing back that was typed since: $since', async (row) => {
+  const { store, openWindow } = await openDocument('old\n\n')
+  store.changeGeneration('doc', { instruction: 'Rewrite it', proposal: 'first\n\n' })
+  await store.applyGeneration('doc')
+  store.type(row.since)
+  await store.flush()
+  const reloaded = await openWindow()
+  reloaded.moveInHistory('doc', 'undo')
+  expect(reloaded.shown()).toBe(row.undone)
+})
+
+test('undo never empties a document that was made of a file', async () => {
+  const { store } = await openDocument('')
+  store.fill('doc', { title: 'Plan', markdown: 'imported' })
+  store.type('imported!')
+  store.moveInHistory('doc', 'undo')
+  store.moveInHistory('doc', 'undo')
+  expect(store.shown()).toBe('imported')
+})
+
 test('a rewrite that a reload cut off is asked for again, but never paid again', async () => {
   const { store, file, api, openWindow } = await openDocument('mine')
   api.generateCanvasDocument.mockRejectedValueOnce(new ServiceUnavailableError())

@@ -2,7 +2,11 @@ import { replaceEqualDeep } from '@tanstack/react-query'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { CanvasAsset, CanvasDocumentDetail, CanvasWorkspace } from '#shared/canvas/api.ts'
 import { canvasDocumentPath, isCanvasDocument } from '#shared/canvas/canvas-document.ts'
-import { mergeCanvasDocumentContent, replayCanvasLines } from '#shared/canvas/merge/document-merge.ts'
+import {
+  mergeCanvasDocumentContent,
+  mergeCanvasLines,
+  replayCanvasLines,
+} from '#shared/canvas/merge/document-merge.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
 import type { ResourceRequest, ResumeQuery } from '#shared/canvas/text-api.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
@@ -120,6 +124,9 @@ export class CanvasDocumentStore {
       this.#historyOf(documentId).record(before.markdown, patch.markdown)
     this.#edit(documentId, patch)
   }
+
+  /** Gives a new document its content. That is no step of the person's, so no undo empties the document. */
+  fill = (documentId: string, content: Omit<CanvasDocument, 'id'>) => this.#edit(documentId, content)
 
   canMoveInHistory = (documentId: string, direction: 'undo' | 'redo'): boolean => {
     const { canUndo, canRedo } = this.#historyOf(documentId)
@@ -446,11 +453,12 @@ export class CanvasDocumentStore {
       replay: replayCanvasLines,
     })
     this.#histories.set(documentId, history)
-    const replaced = this.#generation(documentId)?.replaced
-    if (replaced && replaced.before !== this.#listed(documentId)?.markdown) {
-      history.record(replaced.before, replaced.after)
-      history.commit()
-    }
+    const { replaced } = this.#generation(documentId) ?? {}
+    const current = this.#listed(documentId)?.markdown
+    if (!replaced || current === undefined) return history
+    // The person's later steps are forgotten, so where they changed the model's lines, its rewrite can't be undone alone.
+    history.record(mergeCanvasLines(replaced.after, current, replaced.before) ?? current, current)
+    history.commit()
     return history
   }
 

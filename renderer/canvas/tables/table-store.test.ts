@@ -144,6 +144,20 @@ test('an edit that breaks the format is refused, and the history holds 100 steps
 })
 
 test.each([
+  { since: 'XB', undo: [table('aB')] },
+  { since: 'AB', undo: [] },
+])('after a reload, undo of an AI fill takes nothing back that was typed since: $since', async (row) => {
+  const { store, api, listing } = await openTable()
+  store.changeGeneration('items', { instruction: 'Fill it', proposal: table('Xb') })
+  await store.applyGeneration('items')
+  store.update(table(row.since))
+  await store.flush()
+  const reloaded = new CanvasTableStore('game', api)
+  await reloaded.sync(listing())
+  expect(reloaded.sessions.get('items')!.undo).toEqual(row.undo)
+})
+
+test.each([
   { meanwhile: 'nothing', saved: 'XY', proposal: undefined, undo: [table('Ab')] },
   { meanwhile: 'an edit', saved: 'Ab', proposal: table('XY'), undo: [] },
   { meanwhile: 'the window closing', saved: 'Ab', proposal: table('XY'), undo: [] },

@@ -312,8 +312,8 @@ export class CanvasTableStore {
     this.#pendingDrafts?.delete(id)
     const session = newSession(draft?.base ?? listed!, draft?.local)
     const { replaced } = this.generation(id) ?? {}
-    const undone =
-      replaced && (mergeCanvasTable(replaced.after, session.local, replaced.before) ?? replaced.before)
+    // The person's later steps are forgotten, so where they changed the model's cells, its fill can't be undone alone.
+    const undone = replaced && mergeCanvasTable(replaced.after, session.local, replaced.before)
     const undo = undone && !sameJson(undone, session.local) ? [undone] : []
     this.sessions.set(id, { ...session, undo })
   }

@@ -36,7 +36,7 @@ export interface ImportContext {
   projectId: string
   documents: {
     add: () => Promise<string | undefined>
-    update: (id: string, changes: { title: string; markdown: string }) => void
+    fill: (id: string, content: { title: string; markdown: string }) => void
   }
   tables: {
     add: () => Promise<string | undefined>
@@ -201,7 +201,7 @@ async function importDocumentFile(file: File, documents: ImportContext['document
   const markdown = await readTextFile(file)
   const id = await documents.add()
   if (!id) throw new Error(t('assetCanvas.documentCreateFailed'))
-  documents.update(id, { title: importTitle(file), markdown })
+  documents.fill(id, { title: importTitle(file), markdown })
   return id
 }
 

@@ -122,7 +122,7 @@ function drop(paths: string[], answer?: FolderAnswer) {
     { x: 0, y: 0 },
     {
       projectId: 'project',
-      documents: { add: async () => 'document', update: () => {} },
+      documents: { add: async () => 'document', fill: () => {} },
       tables: { add: async () => 'table', has: () => true, update: () => {} },
       nodes: () => [],
       onAssetsAdded: () => {},

@@ -50,7 +50,7 @@ async function runImport(
   session.set({ importing: true, transferError: undefined })
   const { nodes, failures } = await importFilesAsNodes(entries, position, {
     projectId: session.projectId,
-    documents: { add: documents.add, update: documents.store.update },
+    documents: { add: documents.add, fill: documents.store.fill },
     tables: {
       add: tables.add,
       has: (id) => tables.storage.sessions.has(id),
