@@ -52,6 +52,17 @@ test.each(['[a]: /b', '> [a]: /b', '- item\n\n  [a]: /b'])(
 )
 
 test.each([
+  { text: '**具体：**与其说', marked: '具体：' },
+  { text: '与**（一）**的', marked: '（一）' },
+  { text: '*"안녕"*이라고', marked: '"안녕"' },
+  { text: '~~やめた。~~次', marked: 'やめた。' },
+  { text: 'Ask ada@example.com, not phaser@3.90.0', marked: 'ada@example.com' },
+])('$marked is marked in $text', ({ text, marked }) => {
+  const [paragraph] = new MarkdownBlocks().parse(text).flat() as [Tokens.Paragraph]
+  expect(paragraph.tokens.flatMap((token) => ('tokens' in token ? [token.text] : []))).toEqual([marked])
+})
+
+test.each([
   ['quotes', '>'.repeat(300)],
   ['quotes without end', '>'.repeat(20_000)],
   ['lists', '- '.repeat(300)],

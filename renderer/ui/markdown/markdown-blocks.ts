@@ -163,16 +163,28 @@ function createLexer() {
   return lexer
 }
 
+/** Chinese, Japanese and Korean put no spaces around a mark: `**具体：**与其说` is bold up to the colon. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
+
 /** Code in a line ends near its start, or it isn't code. Both rules would search the whole paragraph at each backtick. */
 const BOUNDED_RULES = {
   ...Lexer.rules.inline.gfm,
+  emStrongRDelimAst: endsBeforeUnspaced(Lexer.rules.inline.gfm.emStrongRDelimAst),
+  delRDelim: endsBeforeUnspaced(Lexer.rules.inline.gfm.delRDelim),
   code: searchNear(Lexer.rules.inline.gfm.code),
   anyPunctuationOutsideCode: searchNear(Lexer.rules.inline.gfm.anyPunctuationOutsideCode),
+}
+
+/** After punctuation a mark ends only before a space or the end. */
+function endsBeforeUnspaced({ source, flags }: RegExp) {
+  return new RegExp(source.replace('[\\s]|$)', `[\\s]|$|${UNSPACED.source})`), flags)
 }
 
 function searchNear({ source, flags }: RegExp) {
   return new RegExp(source.replace('[\\s\\S]*?', `[\\s\\S]{0,${MAX_CODE_LENGTH}}?`), flags)
 }
+
+const spacedFrom = (before: string) => (UNSPACED.test(before) ? ' ' : before)
 
 /** Leaves as written what would hold the window for seconds. */
 class BoundedTokenizer extends Tokenizer {
@@ -183,12 +195,17 @@ class BoundedTokenizer extends Tokenizer {
   override emStrong(source: string, paragraph: string, before = '') {
     const isInName = source.startsWith('_') && /[\p{L}\p{N}]/u.test(before) // as in "max_speed", which begins nothing
     if (isInName || !/^[*_]/.test(source)) return undefined
-    return this.#search(source, paragraph, () => super.emStrong(source, paragraph, before))
+    return this.#search(source, paragraph, () => super.emStrong(source, paragraph, spacedFrom(before)))
   }
 
   override del(source: string, paragraph: string, before = '') {
     if (!source.startsWith('~')) return undefined
-    return this.#search(source, paragraph, () => super.del(source, paragraph, before))
+    return this.#search(source, paragraph, () => super.del(source, paragraph, spacedFrom(before)))
+  }
+
+  override url(source: string) {
+    const link = super.url(source)
+    return link && /^mailto:.*\.\d+$/.test(link.href) ? undefined : link // "phaser@3.90.0" is a version
   }
 
   /** Each mark without an end is searched for through the whole paragraph, and a few kilobytes may hold thousands. */
