@@ -49,8 +49,11 @@ export async function generateDesignDocumentMarkdown(
     message,
     effort,
   })
-  return { ...draft, markdown: text }
+  return { ...draft, markdown: MARKDOWN_FENCE.exec(text)?.[1] ?? text }
 }
+
+/** Models often wrap what they write in one. A text that was cut off has no end of it. */
+const MARKDOWN_FENCE = /^```(?:markdown|md)[ \t]*\r?\n([\s\S]*?)(?:\r?\n```)?$/i
 
 /** A new or revised table. A malformed answer is never returned. */
 export async function generateDesignTable(

@@ -93,6 +93,10 @@ test('image references reach only a model that sees them', async () => {
 test.each([
   { answer: { text: '# Plot' }, result: { status: 'complete', markdown: '# Plot' } },
   {
+    answer: { text: '```markdown\n# Plot\n\n```js\njump()\n```\n```' },
+    result: { status: 'complete', markdown: '# Plot\n\n```js\njump()\n```' },
+  },
+  {
     answer: { stopReason: 'error' as const, errorMessage: 'Lost' },
     streamed: '# Pl',
     result: { status: 'incomplete', markdown: '# Pl', error: 'Lost' },
