@@ -14,6 +14,7 @@ const GAME = {
     <script defer src="/game.js"></script></head><body></body></html>`,
   'game.js': `
     Object.freeze(Element.prototype)
+    const TRUSTED = trustedTypes.createPolicy('p', { createHTML: String, createScriptURL: String })
     const asset = (path) => '.' + path
     const found = async (scene) => (await import(scene)).default
     const level = async (request) => (await (await request).json()).name
@@ -63,6 +64,10 @@ const WAYS = [
   `loaded(Object.assign(new Image(), { src: '/art/fox 1.svg' }))`,
   `loaded(Object.assign(new Image(), { srcset: '/art/fox%201.svg 2x' }))`,
   `document.body.innerHTML = '<img src="/art/fox 1.svg">', loaded(document.images[0])`,
+  `document.body.innerHTML = TRUSTED.createHTML('<img src="/art/fox 1.svg">'), loaded(document.images[0])`,
+  `loaded(document.head.appendChild(Object.assign(document.createElement('script'), {
+    src: TRUSTED.createScriptURL('/lib/found.js'),
+  })))`,
   `loaded(document.head.appendChild(Object.assign(document.createElement('script'), { src: '/lib/found.js' })))`,
   `document.body.style.backgroundImage = 'url("/art/fox 1.svg")',
     Promise.resolve().then(() => /\\/.+\\/art/.test(document.body.style.backgroundImage) && 'found')`,

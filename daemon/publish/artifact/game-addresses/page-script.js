@@ -16,8 +16,7 @@ export function findFilesInFolder(game) {
   const base = () => document?.baseURI ?? (location.protocol === 'blob:' ? folder : location.href)
 
   const inFolder = (address) => {
-    const isAddress = typeof address === 'string' || address instanceof URL
-    if (!isAddress || /^(?:#|data:|blob:|$)/.test(address)) return address
+    if (/^(?:#|data:|blob:|$)/.test(address)) return address
     try {
       const url = new URL(address, base())
       if (url.protocol !== folder.protocol || url.host !== folder.host) return address
@@ -44,18 +43,19 @@ export function findFilesInFolder(game) {
     return /^(?:src|poster|data|(?:xlink:)?href)$/i.test(name) ? inFolder(value) : value
   }
   // The address of a link may be a route of the game, which reads it when the link is clicked.
-  const inMarkup = (text) =>
-    typeof text === 'string'
-      ? inStyle(text).replace(/<(?!a\s)[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi, (tag) =>
-          tag.replace(
-            /(\s(src|srcset|poster|data|(?:xlink:)?href|style)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/gi,
-            (_, start, name, value) => {
-              const [, quote, address] = /^(["']?)(.*?)\1$/s.exec(value)
-              return start + quote + inAttribute(name, address) + quote
-            },
-          ),
-        )
-      : text
+  // Svelte, Lit and Vue hand it over as `TrustedHTML`.
+  const inMarkup = (markup) => {
+    const changed = inStyle(String(markup)).replace(/<(?!a\s)[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi, (tag) =>
+      tag.replace(
+        /(\s(src|srcset|poster|data|(?:xlink:)?href|style)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/gi,
+        (_, start, name, value) => {
+          const [, quote, address] = /^(["']?)(.*?)\1$/s.exec(value)
+          return start + quote + inAttribute(name, address) + quote
+        },
+      ),
+    )
+    return changed === String(markup) ? markup : changed
+  }
 
   /** `run` calls what was there with other values. Frozen objects stay as they are. */
   const replaceCall = (owner, name, call) => {

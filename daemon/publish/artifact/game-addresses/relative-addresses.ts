@@ -25,6 +25,9 @@ const STYLE_ADDRESS = new RegExp(`(?<=\\burl\\(\\s*(?:["']|&quot;)?|@import\\s*[
 /** Not that of Pixi's `Sprite.from("/fox.png")`. */
 const IMPORTED_ADDRESS = /(?<=(?<![.@\w$])(?:(?:from|import)\s*["']|import\(\s*["'`]))\/[^"'`$]*/g
 
+/** The folder from which SvelteKit's router counts its routes. A single-page build names the root of its server. */
+const SVELTEKIT_BASE = /(?<=\b__sveltekit_\w+\s*=\s*\{\s*base:\s*)"[^"]*"/g
+
 /** A text that begins with "/" and a name, or with "/" and a name's beginning. */
 const ROOT_TEXT = /["'`}=(]\\?\/([^"'`\\/?#$<>()+\n]+)(\$\{|["'`]\s*\+)?/g
 /**
@@ -80,7 +83,11 @@ export function relativePage(text: string, path: string, place: GamePlace, chang
     if (!tag) return inTag(part)
     if (kind!.toLowerCase() === 'style') return inTag(tag) + relativeStyle(content, from, place)
     if (/\btype\s*=\s*["']?importmap/i.test(tag)) return tag + content.replace(/(?<=")\/[^"]*/g, relative)
-    return inTag(tag) + relativeCode(content, from, place)
+    const code = content.replace(
+      SVELTEKIT_BASE,
+      `new URL('${topFrom(path)}', location).pathname.slice(0, -1)`,
+    )
+    return inTag(tag) + relativeCode(code, from, place)
   })
 }
 
