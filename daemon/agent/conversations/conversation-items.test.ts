@@ -137,6 +137,15 @@ test('a turn that never ended is interrupted, unless an agent may still work on 
   expect(conversationItems(entries, { markInterrupted: false }).at(-1)).toMatchObject({
     status: 'inProgress',
   })
+
+  const cutOff = branch(
+    custom('checkpoint', { commit: COMMIT }),
+    user('Build'),
+    custom('turn-end', { checkpoint: 'e1', commit: COMMIT, files: 0 }),
+    user('Go on'),
+  )
+  const ids = conversationItems(cutOff, { markInterrupted: false }).map(({ id }) => id)
+  expect(ids).toEqual(['e2', 'e2:interrupted', 'e4'])
 })
 
 test('a failed message shows the error that was kept for its turn, once', () => {

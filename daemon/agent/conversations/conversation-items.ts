@@ -141,20 +141,22 @@ class BranchReader {
 
   finish(): ThreadItem[] {
     const { markInterrupted = true } = this.#options
+    if (markInterrupted) this.#endOpenTurn()
     const shown = this.#items.filter((_, at) => !this.#replaced.has(at))
-    if (!markInterrupted) return shown
-    const items = shown.map(interrupted)
-    if (this.#turnId === undefined || this.#turnFinished) return items
-    const id = `${this.#turnId}:interrupted`
-    items.push({
-      id,
+    return markInterrupted ? shown.map(interrupted) : shown
+  }
+
+  #endOpenTurn() {
+    if (this.#turnId === undefined || this.#turnFinished) return
+    this.#items.push({
+      id: `${this.#turnId}:interrupted`,
       turnId: this.#turnId,
       type: 'agentMessage',
       text: '',
       status: 'interrupted',
       ...timestamp(this.#lastMessageTime),
     })
-    return items
+    this.#turnFinished = true
   }
 
   #readMessage(entry: SessionMessageEntry) {
@@ -384,6 +386,7 @@ class BranchReader {
     if (!place) return
     const { clearedBefore } = this.#options
     const cleared = place.time !== undefined && clearedBefore !== undefined && place.time < clearedBefore
+    if (this.#items[place.index]!.turnId === this.#turnId) this.#endOpenTurn() // its run is over, whatever came of it
     const { files, items } = end
     this.#setChanges(place.index, { files, ...(items && { items }), ...(cleared && { cleared: true }) })
   }
