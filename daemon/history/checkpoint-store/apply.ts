@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { Stats } from 'node:fs'
-import { chmod, readFile, readlink, rename, rm, stat, symlink } from 'node:fs/promises'
+import { renameSync, type Stats, unlinkSync } from 'node:fs'
+import { chmod, readFile, readlink, rm, stat, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { onceReleased } from '../../core/files/held-file.ts'
@@ -199,8 +199,9 @@ class FileChanger {
 
   async #remove(change: FileChange): Promise<void> {
     await onceReleased(change.path, async () => {
-      await this.#verify(change)
-      await rm(this.#paths.resolve(change.path), { force: true })
+      const found = await this.#verify(change)
+      this.#lookAgain(change.path, found)
+      unlinkSync(this.#paths.resolve(change.path))
     })
     this.made.push(change)
   }
@@ -215,10 +216,11 @@ class FileChanger {
       await this.#write(temporary, to, replaced)
       await onceReleased(path, async () => {
         // Writing took time, so verify the target again.
-        if (change.from) await this.#verify(change)
-        else await this.#clear(path)
+        const found = change.from && (await this.#verify(change))
+        if (!found) await this.#clear(path)
         await this.#paths.check(path)
-        await rename(this.#paths.resolve(temporary), this.#paths.resolve(path))
+        this.#lookAgain(path, found)
+        renameSync(this.#paths.resolve(temporary), this.#paths.resolve(path))
       })
       // Recorded before its signature is known: a rollback then refuses this file and keeps the recovery record.
       this.made.push(change)
@@ -265,6 +267,16 @@ class FileChanger {
     } catch {
       // the next snapshot removes what is left
     }
+  }
+
+  /**
+   * Checks a path once more, right before a synchronous change: an editor that saves when it loses the focus does so just
+   * as the person presses "Undo".
+   */
+  #lookAgain(path: string, found: Stats | undefined) {
+    if (found && this.#expected(path) === 'any') return
+    const now = lstatIfPresent(this.#paths.resolve(path))
+    if (found ? !now || !sameFile(now, found) : now) throw new CheckpointChangedError(path)
   }
 
   async #verify({ path, from }: FileChange): Promise<Stats> {

@@ -178,7 +178,7 @@ export async function undoRange(
   options: UndoOptions = {},
   complete?: CompleteUndo,
 ): Promise<UndoResult> {
-  const { store, tools, snapshot } = operation
+  const { store, tools } = operation
   let isQuiet = !options.quiet
   return await besideWriters(async (busy) => {
     const decide = () => decideUndo(operation, range, { ...options, busy })
@@ -189,11 +189,21 @@ export async function undoRange(
     }
 
     const { current, changes, result } = decided
-    const finish = async () => complete?.(result, async () => (await snapshot()).commit)
+    const finish = async () => complete?.(result, () => snapshotAfter(operation, changes))
     if (changes.length === 0) await finish()
     else await applyChanges(store, current, { changes, busy, isWhole: false, complete: finish }, tools)
     return result
   })
+}
+
+/** Lacks what somebody has saved in the changed files meanwhile, so that a reapply asks about it. */
+async function snapshotAfter({ snapshot, variant }: Operation, changes: FileChange[]): Promise<string> {
+  const { commit, root } = await snapshot()
+  const saved = changes.filter(({ path, to }) => {
+    const file = fileAt(root, path)
+    return file && file.oid !== to?.oid
+  })
+  return saved.length > 0 ? await variant(commit, new Map(saved.map(({ path, to }) => [path, to]))) : commit
 }
 
 /** What an undo changes. Throws when the person must be asked first. */
