@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Locator } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { CanvasAsset, CanvasWorkspace } from '#shared/canvas/api.ts'
@@ -8,7 +8,7 @@ import { sharedInterface } from '../../support/browser.ts'
 import { node } from '../../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../../support/canvas/canvas-store.ts'
 import { testPicture } from '../../support/media/media-providers.ts'
-import { writeSampleVideo } from '../../support/media/sample-media.ts'
+import { ffmpeg, writeSampleVideo } from '../../support/media/sample-media.ts'
 import { openProjectWindow, showPanel } from '../../support/project-window.ts'
 import { temporaryFolder } from '../../support/temporary-folder.ts'
 
@@ -80,9 +80,23 @@ test('a video is trimmed although its file couldn’t be read for the pictures o
   await nodes.locator('video').waitFor()
   let reads = 0 // the first is the viewer's, the second the track's
   await page.route('**/files/raw*', (route) => (++reads === 2 ? route.abort() : route.fallback()))
+  await trimInView(page, nodes)
+  await nodes.nth(1).waitFor()
+})
+
+test('a video whose sound can’t be converted isn’t saved without it', async () => {
+  const folder = await temporaryFolder()
+  const silent = await writeSampleVideo(join(folder, 'silent.mp4'))
+  const path = join(folder, 'intro.mp4')
+  await ffmpeg('-i', silent, '-f', 'lavfi', '-i', 'sine=duration=1', '-c:v', 'copy', '-c:a', 'ac3', path)
+  const { page, nodes } = await openBoardOf('intro.mp4', await readFile(path), 'video')
+  await trimInView(page, nodes)
+  await page.getByText('The video could not be trimmed.').waitFor()
+})
+
+async function trimInView(page: Page, nodes: Locator) {
   await nodes.hover()
   await nodes.getByRole('button', { name: 'View' }).click()
   await page.getByRole('slider', { name: 'End' }).press('ArrowLeft')
   await page.getByRole('button', { name: 'Save as new video' }).click()
-  await nodes.nth(1).waitFor()
-})
+}

@@ -17,5 +17,9 @@ addTexts({
     savingPercent: ['Saving… {{percent}}%', '正在保存… {{percent}}%'],
     start: ['Start', '起点'],
     unavailable: ['This video can’t be played here.', '无法在此播放该视频。'],
+    unsupported: [
+      'Its picture or its sound has a format that can’t be converted here. Save it as an MP4 with H.264 and AAC first.',
+      '此处无法转换其画面或声音的格式。请先将其另存为使用 H.264 和 AAC 的 MP4。',
+    ],
   },
 })

@@ -1,4 +1,6 @@
+import { t } from '../../../i18n/translate.ts'
 import type { Trim } from './trim.ts'
+import './texts.ts'
 
 const MEASURED_PACKETS = 300
 const LEAST_BITRATE = 1e6
@@ -34,12 +36,13 @@ export async function trimVideo(
     }),
     trim,
     video: { bitrate, alpha: isWebm ? 'keep' : 'discard' },
+    showWarnings: false,
     copy: false, // a stream copy would start at an earlier key frame
   })
-  if (!conversion.isValid) {
-    const reasons = conversion.discardedTracks.map(({ reason }) => reason).join(', ')
-    throw new Error(`The video cannot be encoded here: ${reasons}.`)
-  }
+  // The library goes on without what it can't convert, unless nothing is left.
+  const kept = new Set(conversion.utilizedTracks.map(({ type }) => type))
+  if (conversion.discardedTracks.some(({ track: { type } }) => !kept.has(type)))
+    throw new Error(t('videoTrim.unsupported'))
   conversion.onProgress = (progress) => onProgress?.(progress)
   const cancel = () => void conversion.cancel()
   signal?.addEventListener('abort', cancel, { once: true })
