@@ -111,6 +111,17 @@ test.each([
   expect(importCanvasCsv(table, csv)).toEqual(table)
 })
 
+test.each([
+  { titles: ['Tempo'], cells: ['Tempo 1,5', '1,5', 'schnell'] },
+  { titles: ['1,5', '2,5'], cells: ['2,5', 'a'] },
+])('a German table $titles of $cells keeps its columns through a file', ({ titles, cells }) => {
+  const columns = titles.map((title) => ({ id: title, title, type: 'text' as const }))
+  const rows = cells.map((cell) => ({ id: cell, cells: Object.fromEntries(titles.map((id) => [id, cell])) }))
+  const table = { ...prices, columns, rows }
+  const csv = serializeDelimitedTable(table, ';', ',')
+  expect(importCanvasCsv(table, csv, undefined, { usual: [','] })).toEqual(table)
+})
+
 test('copied cells keep their quotes, and those with a line break lose the spreadsheet’s', () => {
   const cells = [['"Halt!" he said.', '"Halt!"', '"', 'Two\n"lines"'], ['b']]
   expect(parseCopiedCells('"Halt!" he said.\t"Halt!"\t"\t"Two\n""lines"""\r\nb\r\n')).toEqual(cells)

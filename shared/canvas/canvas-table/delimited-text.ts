@@ -14,8 +14,10 @@ import { tableProblem } from './table-problem.ts'
 /** Most spreadsheets write ";" where "," is the decimal sign. */
 export type Delimiter = ',' | ';' | '\t'
 
-/** An import must see which sign separates the cells, so the other one is quoted too, but not in numbers such as "1,5". */
-const NEEDS_QUOTES = { ',': /[,;"\r\n]/, ';': /[;"\r\n]|,(?!\d+$)/, '\t': /[\t\r\n]/ }
+/** An import must see which sign separates the cells, so the other one is quoted too. */
+const NEEDS_QUOTES = { ',': /[,;"\r\n]/, ';': /[,;"\r\n]/, '\t': /[\t\r\n]/ }
+/** Beside ";" a number below the header needs no quotes for its comma. */
+const DECIMAL_COMMA = /^[-+\d.\s]*,\d+$/
 
 interface Field {
   field: string
@@ -75,9 +77,11 @@ export function serializeDelimitedTable(
 }
 
 export function formatRows(lines: readonly string[][], delimiter: Delimiter): string {
-  const quote = (field: string) =>
-    NEEDS_QUOTES[delimiter].test(field) ? `"${field.replaceAll('"', '""')}"` : field
-  return lines.map((fields) => fields.map(quote).join(delimiter)).join('\r\n')
+  const write = (field: string, isHeader: boolean) => {
+    const isNumber = delimiter === ';' && !isHeader && DECIMAL_COMMA.test(field)
+    return NEEDS_QUOTES[delimiter].test(field) && !isNumber ? `"${field.replaceAll('"', '""')}"` : field
+  }
+  return lines.map((fields, at) => fields.map((field) => write(field, at === 0)).join(delimiter)).join('\r\n')
 }
 
 /**
@@ -119,14 +123,15 @@ export function importCanvasCsv(
 function csvContent(text: string, usual: readonly DecimalSign[]): { delimiter: Delimiter; content: string } {
   const [line, named] = /^\uFEFF?sep=([,;\t])\r?\n/.exec(text) ?? []
   if (line) return { delimiter: named as Delimiter, content: text.slice(line.length) }
-  const [header = '', ...lines] = text.split(/[\r\n]+/)
-  const count = (delimiter: Delimiter) => header.replace(/"[^"]*"/g, '').split(delimiter).length - 1
+  const [header = '', ...lines] = text.replace(/"[^"]*"/g, '').split(/[\r\n]+/)
+  const count = (delimiter: Delimiter) => header.split(delimiter).length - 1
   const [semicolons, commas] = [count(';'), count(',')]
   // As many commas are the titles' own, as in "Price, net;HP".
   if (semicolons + commas > 0) return { delimiter: semicolons >= commas ? ';' : ',', content: text }
 
   // A single column has no separator: its commas may all be decimal signs.
-  const isOneColumn = usual.includes(',') && lines.every((line) => /^[-+\d.\s]*(?:,\d+)?$/.test(line))
+  const isOneColumn =
+    usual.includes(',') && lines.every((line) => !line.includes(',') || DECIMAL_COMMA.test(line))
   return { delimiter: isOneColumn && text.includes(',') ? ';' : ',', content: text }
 }
 
