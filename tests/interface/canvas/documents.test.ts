@@ -69,6 +69,10 @@ test('the person, the agent and an outside editor change one document, and all t
   await page.keyboard.press('Control+z')
   await page.keyboard.press('Control+z')
   await expect.poll(saved).toBe(PLAN.replace('Reach', 'Climb to').replace('Bats.', 'Bats and moths.'))
+
+  await page.keyboard.insertText(' Glide.')
+  await page.evaluate(() => void (location.hash = '#/')) // sooner than the autosave
+  await expect.poll(saved).toContain('Glide.')
   expect(errors.filter((error) => !error.includes('Failed to load resource'))).toEqual([])
 })
 
