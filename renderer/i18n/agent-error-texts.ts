@@ -25,6 +25,10 @@ addTexts({
         '请选择上下文更长的模型。如果是本地模型，请在运行它的程序中调大上下文长度。',
       ],
     },
+    nothing_to_compact: {
+      title: ['Nothing to compact', '无需压缩'],
+      message: ['There is too little to summarize yet.', '目前可总结的内容还太少。'],
+    },
     disk_full: {
       title: ['The disk is full', '磁盘已满'],
       message: ['Free some space and try again.', '请释放一些空间后重试。'],

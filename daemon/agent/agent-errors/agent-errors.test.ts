@@ -102,6 +102,7 @@ test.each<[provider: string, status: number | undefined, body: string, code: str
   ],
   ['OpenRouter', 404, '404 No endpoints found that support image input', 'invalid_request'],
   ['LM Studio', undefined, 'Model does not support images. Choose another.', 'invalid_request'],
+  ['framework', undefined, 'Compaction failed: Already compacted', 'nothing_to_compact'],
   ['Groq', 400, '400 Please reduce the length of the messages or completion.', 'context_exceeded'],
   ['Anthropic', 413, refused({ type: 'request_too_large' }), 'request_too_large'],
   [

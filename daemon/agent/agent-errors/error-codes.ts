@@ -52,6 +52,10 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ],
   ['sign_in_expired', ({ message }) => isSignInEnded(message)],
   ['message_too_long', ({ codes }) => codes.includes('MESSAGE_TOO_LONG')],
+  [
+    'nothing_to_compact',
+    ({ message }) => /^(?:Compaction failed: )?(?:Nothing to compact|Already compacted)/.test(message),
+  ],
   ['disk_full', ({ message }) => /^(?:ENOSPC|EDQUOT): /.test(message)],
   [
     'model_not_configured',

@@ -8,6 +8,7 @@ import type {
   ThreadItem,
   UserInputRequestItem,
 } from '#shared/agent/turns.ts'
+import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { currentLanguage } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
 import { ChatIcon, CodeIcon, GalleryIcon, SaveIcon } from '../../ui/icons/icon-set.tsx'
@@ -161,7 +162,8 @@ const COMPACTION_TEXTS = {
 
 function Compaction({ item }: { item: ContextCompactionItem }) {
   const { status, summary, error, tokensBefore, estimatedTokensAfter } = item
-  const text = error?.message ?? t(`timeline.compaction.${COMPACTION_TEXTS[status]}`)
+  const text =
+    agentErrorInline(error?.code) ?? error?.message ?? t(`timeline.compaction.${COMPACTION_TEXTS[status]}`)
   const icon = <SaveIcon size={13} />
   if (status !== 'completed' || !summary) {
     return (
