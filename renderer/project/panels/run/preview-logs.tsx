@@ -16,6 +16,7 @@ interface PreviewLogsProps {
 export function PreviewLogs({ project: { startupDirectory, preview }, onClose }: PreviewLogsProps) {
   const { directory, command, manager, managerSource, logs, error, diagnostics = [] } = preview
   const folder = directory || startupDirectory
+  const output = logs || error
   return (
     <GameDrawer
       className="preview-logs"
@@ -29,9 +30,9 @@ export function PreviewLogs({ project: { startupDirectory, preview }, onClose }:
           .join(' · ')}
       </p>
       {manager && <p>{[manager, startText(managerSource)].filter(Boolean).join(' · ')}</p>}
-      <pre>{logs || error || t('workspace.noOutput')}</pre>
+      {(output || diagnostics.length === 0) && <pre>{output || t('workspace.noOutput')}</pre>}
       {diagnostics.map(({ client, source, path = '/', message }) => (
-        <Disclosure key={`${client} ${path}`} summary={diagnosticPlace({ source, path })}>
+        <Disclosure key={`${client} ${path}`} summary={diagnosticPlace({ source, path })} defaultOpen>
           <pre>{message}</pre>
         </Disclosure>
       ))}
