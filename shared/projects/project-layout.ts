@@ -34,13 +34,17 @@ export const STORY_RUNTIME_UPDATES_DIRECTORY = '.brivalto/local/story-runtime'
 export const INSTALL_PENDING_FILE = '.brivalto-install-pending'
 
 /**
+ * Where builds put their output, at the root only: a game may have folders of the same names further down. Some games
+ * keep files of their own in one.
+ */
+export const BUILD_FOLDERS = ['dist', 'build', 'out'] as const
+
+/**
  * Regenerable or machine-local paths, which neither the file history nor an archive includes, but for the archive's
- * media jobs. Matched at the root only: a game may have folders of the same names further down.
+ * media jobs and a game's own build folders.
  */
 export const PASSING_WORKSPACE_PATHS = [
-  'dist',
-  'build',
-  'out',
+  ...BUILD_FOLDERS,
   '.godot',
   PROJECT_LOCAL_DIRECTORY,
   PROJECT_BUILD_DIRECTORY,

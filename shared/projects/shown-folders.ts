@@ -28,8 +28,10 @@ export function isShownData(path: string): boolean {
   return (SHOWN_DATA_FOLDERS as readonly string[]).includes(path)
 }
 
-export function isExcludedDirectory(path: string): boolean {
-  const parent = SHOWN_DATA_FOLDERS.find((folder) => path.startsWith(`${folder}/`))
+/** `ownBuildFolders` hold the game's own files. */
+export function isExcludedDirectory(path: string, ownBuildFolders: readonly string[] = []): boolean {
+  if (ownBuildFolders.includes(path)) return false
+  const parent = [...SHOWN_DATA_FOLDERS, ...ownBuildFolders].find((folder) => path.startsWith(`${folder}/`))
   if (!parent && shownDataFolders(path).length > 0) return false
   const looked = parent ? path.slice(parent.length + 1) : path
   return looked.split('/').some((segment) => IGNORED_DIRECTORIES.has(segment))

@@ -510,22 +510,27 @@ describe('undoing a turn', () => {
     expect(await readFile(at('.gitignore'), 'utf8')).toBe(rules)
   })
 
-  test('takes back what git tracks, wherever it lies', async () => {
+  test('takes back what git tracks, wherever it lies, and what lies beside it in a build folder', async () => {
     const tracked = { 'build/config.js': '1', 'private/deep/key': '1', 'private/gone': '1' }
-    await write({ '.gitignore': 'private', ...tracked, 'build/bundle.js': '1', 'private/other': '1' })
+    await write({ '.gitignore': 'private\n/build/bundle.js', ...tracked, 'build/bundle.js': '1' })
+    const beside = { 'build/edited.glb': '1', 'build/gone.glb': '1' }
+    await write({ ...beside, 'private/other': '1' })
     const own = (...args: string[]) => execFileSync('git', ['-C', project.workspacePath, ...args])
     own('init', '--quiet')
     own('add', '--force', ...Object.keys(tracked))
     before = await checkpoints.snapshotForTurn(project)
     await write({ 'build/config.js': '2', private: undefined, 'build/bundle.js': '2' })
+    await write({ 'build/edited.glb': '2', 'build/gone.glb': undefined, 'build/new.js': '2' })
     own('rm', '--quiet', '--cached', 'private/gone')
     own('add', '--force', 'build/bundle.js')
     after = await checkpoints.snapshot(project)
 
-    const changed = Object.keys(tracked)
+    const kept = Object.keys({ ...tracked, ...beside })
+    const changed = [...kept, 'build/new.js'].sort()
     expect((await checkpoints.diff(project, before, after)).map(({ path }) => path)).toEqual(changed)
     expect(await checkpoints.undo(project, { before, after })).toMatchObject({ changed, conflicts: [] })
-    for (const path of changed) expect(await readFile(at(path), 'utf8')).toBe('1')
+    await expect(lstat(at('build/new.js'))).rejects.toThrow('ENOENT')
+    for (const path of kept) expect(await readFile(at(path), 'utf8')).toBe('1')
     expect(await readFile(at('build/bundle.js'), 'utf8')).toBe('2')
     await expect(lstat(at('private/other'))).rejects.toThrow('ENOENT')
 

@@ -2,14 +2,15 @@ import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import ignore, { type Ignore } from 'ignore'
 import {
+  BUILD_FOLDERS,
   PASSING_WORKSPACE_PATHS,
   PROJECT_DATA_DIRECTORY,
   PROJECT_IDENTITY_FILES,
 } from '#shared/projects/project-layout.ts'
 import { parentOf, parents } from '../../core/files/slash-path.ts'
 
-/** Ignored at the root whatever the `.gitignore` files say. */
-const GENERATED_FOLDERS = new Set<string>(['dist', 'build', 'out', '.godot'])
+/** Ignored at the root whatever the `.gitignore` files say, but for those that hold the game's own files. */
+const GENERATED_FOLDERS = new Set<string>([...BUILD_FOLDERS, '.godot'])
 /** Dependencies and version control, wherever they are. */
 const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
 const EXCLUDED_AT_ROOT = new Set<string>([
@@ -52,56 +53,57 @@ export function gitignoreRules(content: Uint8Array): Ignore | undefined {
   }
 }
 
-/** The files that git tracks, and every folder that holds one. */
-interface Tracked {
+/** What is recorded whatever the rules say. */
+interface Own {
+  /** The files that git tracks, and every folder that holds one. */
   files: ReadonlySet<string>
   folders: ReadonlySet<string>
+  /** They are ignored only where a `.gitignore` says so. */
+  buildFolders: ReadonlySet<string>
 }
 
 /** The `.gitignore` files that apply in a folder. As in git, a tracked file is not ignored wherever it lies. */
 export class GitignoreRules {
-  static readonly none = GitignoreRules.besides([])
+  static readonly none = GitignoreRules.besides([], [])
   /** From the root down. */
   readonly #levels: readonly { base: string; rules: Ignore }[]
-  readonly #tracked: Tracked
+  readonly #own: Own
   readonly #isInIgnored: boolean
   #inIgnored: GitignoreRules | undefined
 
-  private constructor(
-    levels: readonly { base: string; rules: Ignore }[],
-    tracked: Tracked,
-    isInIgnored = false,
-  ) {
+  private constructor(levels: readonly { base: string; rules: Ignore }[], own: Own, isInIgnored = false) {
     this.#levels = levels
-    this.#tracked = tracked
+    this.#own = own
     this.#isInIgnored = isInIgnored
   }
 
-  /** No rules yet, in a workspace where git tracks these files. */
-  static besides(trackedFiles: string[]): GitignoreRules {
+  /** No rules yet, in a workspace where git tracks these files and the game has build folders of its own. */
+  static besides(trackedFiles: string[], buildFolders: string[]): GitignoreRules {
     const folders = new Set(trackedFiles.flatMap((file) => parents(file)))
-    return new GitignoreRules([], { files: new Set(trackedFiles), folders })
+    const files = new Set(trackedFiles)
+    return new GitignoreRules([], { files, folders, buildFolders: new Set(buildFolders) })
   }
 
   within(base: string, rules: Ignore | undefined): GitignoreRules {
     if (!rules || this.#isInIgnored) return this
-    return new GitignoreRules([...this.#levels, { base, rules }], this.#tracked)
+    return new GitignoreRules([...this.#levels, { base, rules }], this.#own)
   }
 
   /** The rules that a folder inherits. An ignored one is only looked into for tracked files. */
   inFolder(path: string): GitignoreRules {
     if (this.#isInIgnored || !this.#isLeftOut(path, true)) return this
-    return (this.#inIgnored ??= new GitignoreRules([], this.#tracked, true))
+    return (this.#inIgnored ??= new GitignoreRules([], this.#own, true))
   }
 
   ignores(path: string, isFolder: boolean): boolean {
-    const { files, folders } = this.#tracked
+    const { files, folders } = this.#own
     if ((isFolder ? folders : files).has(path)) return false
     return this.#isInIgnored || this.#isLeftOut(path, isFolder)
   }
 
   #isLeftOut(path: string, isFolder: boolean): boolean {
-    return GENERATED_FOLDERS.has(path) || this.names(path, isFolder)
+    const isGenerated = GENERATED_FOLDERS.has(path) && !this.#own.buildFolders.has(path)
+    return isGenerated || this.names(path, isFolder)
   }
 
   /** Whether the `.gitignore` files themselves ignore a path: the deepest one that says anything about it decides. */

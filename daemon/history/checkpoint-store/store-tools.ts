@@ -44,25 +44,29 @@ function keepRules() {
 }
 
 /**
- * The rules at a workspace's root. They stay the same object while git tracks the same files, and for a whole turn: a
- * file that the agent only adds to git was there before.
+ * The rules at a workspace's root. They stay the same object while git tracks the same files and the game has the same
+ * build folders of its own, and for a whole turn: a file that the agent only adds to git was there before.
  */
 function keepTracked(threads: StoreThreads) {
-  const kept = new Map<string, { stamp: string; paths: string[]; rules: GitignoreRules }>()
+  const kept = new Map<string, { stamp: string; paths: string[]; own: string[]; rules: GitignoreRules }>()
   return async (workspace: string, beginsTurn: boolean): Promise<GitignoreRules> => {
     const known = kept.get(workspace)
     if (known && !beginsTurn) return known.rules
-    const { stamp, paths = known!.paths } = await threads.run('readGitIndex', {
-      workspace,
-      known: known?.stamp,
-    })
-    const isSame = known && (known.paths === paths || known.paths.join('\n') === paths.join('\n'))
-    const rules = isSame ? known.rules : GitignoreRules.besides(paths)
+    const [{ stamp, paths = known!.paths }, own] = await Promise.all([
+      threads.run('readGitIndex', { workspace, known: known?.stamp }),
+      threads.run('readOwnBuildFolders', workspace),
+    ])
+    const isSame = known && sameNames(known.paths, paths) && sameNames(known.own, own)
+    const rules = isSame ? known.rules : GitignoreRules.besides(paths, own)
     kept.delete(workspace)
-    kept.set(workspace, { stamp, paths, rules })
+    kept.set(workspace, { stamp, paths, own, rules })
     if (kept.size > KEPT_WORKSPACES) kept.delete(kept.keys().next().value!)
     return rules
   }
+}
+
+function sameNames(one: string[], other: string[]) {
+  return one === other || one.join('\n') === other.join('\n')
 }
 
 async function readRules(store: string, oid: string): Promise<Ignore | undefined> {

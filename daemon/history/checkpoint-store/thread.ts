@@ -1,6 +1,7 @@
 import { type Threads, serveThread } from '../../core/threads.ts'
+import { readGitIndex } from '../../projects/workspace/git-index.ts'
+import { readOwnBuildFolders } from '../../projects/workspace/own-build-folders.ts'
 import { countLines } from './count-lines.ts'
-import { readGitIndex } from './git-index.ts'
 import { recordFiles, storeTrees } from './record-files.ts'
 import { objectFolders, scanEntries } from './scan-entries.ts'
 
@@ -12,6 +13,7 @@ const work = {
   storeTrees,
   countLines,
   readGitIndex,
+  readOwnBuildFolders,
 }
 
 export type StoreThreads = Threads<typeof work>

@@ -5,20 +5,21 @@ import { GAME_TUNING_FILES } from '#shared/preview/game-tuning.ts'
 import { PROJECT_FILE_NAME } from '#shared/projects/project-file.ts'
 
 /** Folders of packages and of what is built from the game. */
-export const MADE_FOLDERS = ['node_modules', 'dist', 'build']
+const MADE_FOLDERS = ['node_modules', 'dist', 'build']
 const PASSING_FILE = /\.(?:pid|log|tmp|swp)$/i
 
 export function isGameTuningFile(path: string): boolean {
   return GAME_TUNING_FILES.some((file) => file === path.replaceAll('\\', '/'))
 }
 
-/** Whether a change of this workspace path can change the running game. */
-export function isPreviewSourceChange(path: string): boolean {
+/** Whether a change of this workspace path can change the running game, whose own files `ownBuildFolders` hold. */
+export function isPreviewSourceChange(path: string, ownBuildFolders: readonly string[] = []): boolean {
   if (isGameTuningFile(path)) return false
   const names = path.split(/[\\/]/)
   const last = names.at(-1)!
+  const below = ownBuildFolders.includes(names[0]!) ? names.slice(1) : names
   return (
-    !isDesignCanvasFile(names) && !names.some(isNoSource) && last.includes('.') && !PASSING_FILE.test(last)
+    !isDesignCanvasFile(names) && !below.some(isNoSource) && last.includes('.') && !PASSING_FILE.test(last)
   )
 }
 

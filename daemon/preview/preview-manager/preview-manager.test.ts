@@ -206,6 +206,19 @@ test('a game whose folder was moved away shows what is in its place', async () =
   expect((await page.read()).value).toBe('data: {"reload":1}\n\n')
 })
 
+test('a game is loaded again for a file of its own in a build folder', async () => {
+  const page = '<script src="build/library.js"></script>'
+  const { manager, project } = await previewOf({ 'index.html': page, 'build/library.js': '' })
+  manager.acquire(project, 'editor:1')
+  const url = await manager.ensureStarted(project)
+  await fetch(url)
+  const bridge = await fetch(`${url}/__brivalto_preview_bridge__.js?document=1&events=1`)
+  const frames = bridge.body!.pipeThrough(new TextDecoderStream()).getReader()
+  await frames.read()
+  vi.mocked(watchFolder).mock.lastCall![2].changed(['build/library.js'])
+  expect((await frames.read()).value).toBe('data: {"reload":1}\n\n')
+})
+
 test('a new project waits until the agent writes its first page', async () => {
   const files = { 'brivalto.json': '{}', 'canvas/index.json': '{}', 'canvas/boards/main.json': '{}' }
   const { manager, project, write } = await previewOf(files)

@@ -5,6 +5,7 @@ import { sameJson } from '#shared/core/same-json.ts'
 import type { GamepadKeyMap } from '#shared/preview/preview-input.ts'
 import { DEFAULT_PREVIEW_IDLE_MINUTES } from '#shared/preview/preview-settings.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
+import { BUILD_FOLDERS } from '#shared/projects/project-layout.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, startRefusal, supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { availablePort } from '../../core/http/loopback.ts'
@@ -176,8 +177,9 @@ export class ProjectPreview {
     const automatic = this.#automaticAllowed()
     try {
       const hasStarted = (await this.#startOtherwise(automatic)) !== undefined
-      // A program may have read any of the files when it started.
-      const isOld = this.#code?.server.kind === 'program' && changed.some(isPreviewSourceChange)
+      // A program may have read any of the files when it started. A turn's changes have no build's output among them.
+      const isChanged = changed.some((path) => isPreviewSourceChange(path, BUILD_FOLDERS))
+      const isOld = this.#code?.server.kind === 'program' && isChanged
       if (!hasStarted && isOld && this.#isPlaying) await this.#begin({ automatic })
     } catch {} // the preview's state says why
   }

@@ -27,13 +27,16 @@ const SKIPPED_ON_IMPORT_AT_ROOT = new Set([
   INSTALL_PENDING_FILE,
 ])
 
-/** Whether a workspace path stays out of archives: what can be made again, belongs to this computer, or is secret. */
-export function excludedFromProjectArchive(path: string): boolean {
-  return (
+/**
+ * Returns a test for what stays out of archives: what can be made again, belongs to this computer, or is secret.
+ * `ownBuildFolders` hold the game's own files.
+ */
+export function projectArchiveExclusion(ownBuildFolders: string[]): (path: string) => boolean {
+  const excludedAtRoot = EXCLUDED_AT_ROOT.difference(new Set(ownBuildFolders))
+  return (path) =>
     isHalfWritten(path) ||
     path.startsWith(`${PROJECT_SKILLS_FOLDER}/${SKILL_STAGING_PREFIX}`) ||
-    matchesPath(path, EXCLUDED_AT_ROOT, { environmentFiles: true })
-  )
+    matchesPath(path, excludedAtRoot, { environmentFiles: true })
 }
 
 /**

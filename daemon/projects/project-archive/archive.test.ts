@@ -51,7 +51,8 @@ test('a project comes to another computer with all that belongs to it, to the by
   const { id } = await projects.create('Moon base', 'asset-canvas')
   const project = await projects.setAppearance(id, { icon: 'rocket' })
   const travelling = {
-    'index.html': '<h1>',
+    'index.html': '<script src="build/game.js"></script>',
+    'build/game.js': 'not built',
     'src/dist/a.js': '1',
     'Dist/b.js': '2',
     'big.bin': 'repeat me, '.repeat(500_000),

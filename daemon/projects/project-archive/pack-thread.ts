@@ -5,8 +5,9 @@ import { compressArchiveFile } from '../../core/files/archive-compression.ts'
 import { isDenied, isMissing } from '../../core/files/if-missing.ts'
 import { changedFile, ZipWriter } from '../../core/files/zip-writer.ts'
 import { isStopped, serveThread, type StopFlag } from '../../core/threads.ts'
+import { readOwnBuildFolders } from '../workspace/own-build-folders.ts'
 import type { ArchiveLimits } from './archive-error.ts'
-import { excludedFromProjectArchive } from './archive-paths.ts'
+import { projectArchiveExclusion } from './archive-paths.ts'
 
 interface PackRequest {
   workspace: string
@@ -26,9 +27,11 @@ const SETTINGS_FILE_MODE = 0o100664
 const byName = new Intl.Collator().compare
 
 /** Returns the folders and files that this account may not read. */
-function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRequest): string[] {
+async function pack(request: PackRequest): Promise<string[]> {
+  const { workspace, settings, extraFiles, archive, limits, stop } = request
   const leftOut: string[] = []
-  const paths = listFiles(workspace, '', leftOut).filter((path) => path !== PROJECT_SETTINGS_FILE)
+  const isExcluded = projectArchiveExclusion(await readOwnBuildFolders(workspace))
+  const paths = listFiles({ workspace, isExcluded, leftOut }).filter((path) => path !== PROJECT_SETTINGS_FILE)
   paths.push(...extraFiles)
   if (paths.length + 1 > limits.maxEntries) throw new TooLarge()
 
@@ -61,16 +64,24 @@ function pack({ workspace, settings, extraFiles, archive, limits, stop }: PackRe
   return leftOut
 }
 
+interface Listing {
+  workspace: string
+  isExcluded: (path: string) => boolean
+  /** Gets what this account may not read. */
+  leftOut: string[]
+}
+
 /** The regular files to export, sorted by name within each folder. Links are neither followed nor included. */
-function listFiles(workspace: string, folder: string, leftOut: string[]): string[] {
+function listFiles(listing: Listing, folder = ''): string[] {
+  const { workspace, isExcluded, leftOut } = listing
   const entries = readdirSync(join(workspace, folder), { withFileTypes: true })
   return entries
     .sort((a, b) => byName(a.name, b.name))
     .flatMap((entry) => {
       const path = folder ? `${folder}/${entry.name}` : entry.name
-      if (excludedFromProjectArchive(path)) return []
+      if (isExcluded(path)) return []
       try {
-        if (entry.isDirectory()) return listFiles(workspace, path, leftOut)
+        if (entry.isDirectory()) return listFiles(listing, path)
         if (!entry.isFile()) return []
         accessSync(join(workspace, path), constants.R_OK)
       } catch (error) {
@@ -84,9 +95,9 @@ function listFiles(workspace: string, folder: string, leftOut: string[]): string
 
 const work = {
   /** Packs a project's folder into a new file. */
-  pack(request: PackRequest): { leftOut: string[] } | 'too-large' | 'stopped' {
+  async pack(request: PackRequest): Promise<{ leftOut: string[] } | 'too-large' | 'stopped'> {
     try {
-      return { leftOut: pack(request) }
+      return { leftOut: await pack(request) }
     } catch (error) {
       if (error instanceof TooLarge) return 'too-large'
       if (error instanceof Stopped) return 'stopped'

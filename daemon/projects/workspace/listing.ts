@@ -5,7 +5,8 @@ import { ifMissing } from '../../core/files/if-missing.ts'
 import { Threads } from '../../core/threads.ts'
 import { readProjectAssets } from '../asset-registry/index.ts'
 import type { ListingWork } from './listing-thread.ts'
-import { readFolder, type ShownFolder } from './read-folder.ts'
+import { presentBuildFolders } from './own-build-folders.ts'
+import { readFolder, type ListedWorkspace, type ShownFolder } from './read-folder.ts'
 import { resolveWorkspaceDirectory, WorkspaceError } from './resolve.ts'
 
 /** Folders that a thread reads at a time. */
@@ -20,32 +21,42 @@ const { compare } = new Intl.Collator()
  * or all files of the workspace with the folders that hold none.
  */
 export async function listWorkspaceFiles(workspace: string, directory?: string): Promise<WorkspaceFile[]> {
+  const listed = { root: await realpath(workspace), ownBuildFolders: await ownBuildFolders(workspace) }
   const files =
     directory === undefined
-      ? await listAll(await realpath(workspace))
-      : await listFolder(workspace, directory.replaceAll('\\', '/'))
+      ? await listAll(listed)
+      : await listFolder(listed, directory.replaceAll('\\', '/'))
   await addRecords(workspace, files)
   return files.sort((a, b) => compare(a.path, b.path))
 }
 
-async function listFolder(workspace: string, path: string): Promise<WorkspaceFile[]> {
-  if (path && isExcludedDirectory(path.replace(/^(?:\.\/)+/, '')))
+/**
+ * Which of the folders that are named like a build's output hold the game's own files. The rule for the file history, for
+ * archives and for whatever lists or watches a game's files.
+ */
+export async function ownBuildFolders(workspace: string): Promise<string[]> {
+  if ((await presentBuildFolders(workspace)).length === 0) return []
+  return threads.run('readOwnBuildFolders', workspace)
+}
+
+async function listFolder(workspace: ListedWorkspace, path: string): Promise<WorkspaceFile[]> {
+  const { root } = workspace
+  if (path && isExcludedDirectory(path.replace(/^(?:\.\/)+/, ''), workspace.ownBuildFolders))
     throw new WorkspaceError('Directory is excluded from the file browser')
-  const root = await realpath(workspace)
-  const folder = await resolveWorkspaceDirectory(workspace, path)
+  const folder = await resolveWorkspaceDirectory(root, path)
   const relativePath = folder.slice(root.length + 1).replaceAll('\\', '/')
   const isSmall = (await readdir(folder).catch(ifMissing([]))).length <= SMALL_FOLDER
   const [shown] = isSmall
-    ? [readFolder(root, relativePath)]
-    : await threads.run('readFolders', { root, paths: [relativePath] })
+    ? [readFolder(workspace, relativePath)]
+    : await threads.run('readFolders', { workspace, paths: [relativePath] })
   for (const file of shown!.files) delete file.modifiedAt
   return [...shown!.files, ...shown!.folders.map(folderEntry)]
 }
 
-async function listAll(root: string): Promise<WorkspaceFile[]> {
+async function listAll(workspace: ListedWorkspace): Promise<WorkspaceFile[]> {
   const listed: WorkspaceFile[] = []
   for (let level = ['']; level.length > 0;) {
-    const folders = await readFolders(root, level)
+    const folders = await readFolders(workspace, level)
     level = []
     for (const { path, files, folders: inner } of folders) {
       for (const file of files) listed.push(file)
@@ -56,11 +67,11 @@ async function listAll(root: string): Promise<WorkspaceFile[]> {
   return listed
 }
 
-async function readFolders(root: string, paths: string[]): Promise<ShownFolder[]> {
+async function readFolders(workspace: ListedWorkspace, paths: string[]): Promise<ShownFolder[]> {
   const batches = Array.from({ length: Math.ceil(paths.length / BATCH) }, (_, index) =>
     paths.slice(index * BATCH, (index + 1) * BATCH),
   )
-  const read = batches.map((batch) => threads.run('readFolders', { root, paths: batch }))
+  const read = batches.map((batch) => threads.run('readFolders', { workspace, paths: batch }))
   return (await Promise.all(read)).flat()
 }
 

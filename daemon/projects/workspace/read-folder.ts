@@ -16,17 +16,24 @@ export interface ShownFolder {
   folders: string[]
 }
 
+/** A workspace, and those of its build folders that hold the game's own files. */
+export interface ListedWorkspace {
+  root: string
+  ownBuildFolders: string[]
+}
+
 /** Synchronous: for a thread, or for a folder that is known to be small. A folder that can't be read is shown as empty. */
-export function readFolder(root: string, path: string): ShownFolder {
+export function readFolder(workspace: ListedWorkspace, path: string): ShownFolder {
   try {
-    return readEntries(root, path)
+    return readEntries(workspace, path)
   } catch (error) {
     if (path !== '' && (isMissing(error) || isDenied(error))) return { path, files: [], folders: [] }
     throw error
   }
 }
 
-function readEntries(root: string, path: string): ShownFolder {
+function readEntries(workspace: ListedWorkspace, path: string): ShownFolder {
+  const { root } = workspace
   const shown: ShownFolder = { path, files: [], folders: [] }
   const isWay = isOnTheWay(path)
   for (const entry of readdirSync(join(root, path), { withFileTypes: true })) {
@@ -34,7 +41,8 @@ function readEntries(root: string, path: string): ShownFolder {
     if (entry.isFile() && !isWay) {
       const file = describeFile(root, entryPath, entry.name)
       if (file) shown.files.push(file)
-    } else if (entry.isDirectory() && isFolderShown(root, entryPath, isWay)) shown.folders.push(entryPath)
+    } else if (entry.isDirectory() && isFolderShown(workspace, entryPath, isWay))
+      shown.folders.push(entryPath)
   }
   return shown
 }
@@ -47,10 +55,10 @@ function describeFile(root: string, path: string, name: string): WorkspaceFile |
   return { path, size: status.size, mediaType: media.mediaType, modifiedAt: status.mtime.toISOString() }
 }
 
-function isFolderShown(root: string, path: string, parentIsWay: boolean) {
+function isFolderShown({ root, ownBuildFolders }: ListedWorkspace, path: string, parentIsWay: boolean) {
   const data = shownDataFolders(path)
   if (!isShownData(path) && data.length > 0) {
     return data.some((folder) => statSync(join(root, folder), { throwIfNoEntry: false })?.isDirectory())
   }
-  return (!parentIsWay || isShownData(path)) && !isExcludedDirectory(path)
+  return (!parentIsWay || isShownData(path)) && !isExcludedDirectory(path, ownBuildFolders)
 }

@@ -25,10 +25,16 @@ const write = (speed: number) => ({
 
 test('a link in an answer opens its file, which follows the next turn and its undo', async () => {
   const { page, prompt, errors } = await openProjectWindow(app, {
-    files: { 'index.html': '<h1>Leap</h1>', 'dist/built.js': 'const built = true' },
+    files: {
+      'index.html': '<script src="build/library.js"></script>',
+      'build/library.js': 'const own = true',
+      'dist/built.js': 'const built = true',
+    },
     steps: [
       write(111),
-      { text: 'See [main](src/game/main.js), [built](dist/built.js) and [lost](no/such.js).' },
+      {
+        text: 'See [main](src/game/main.js), [library](build/library.js), [built](dist/built.js) and [lost](no/such.js).',
+      },
       write(222),
       { text: 'Faster now.' },
     ],
@@ -45,6 +51,8 @@ test('a link in an answer opens its file, which follows the next turn and its un
   await row(page, 'index.html').waitFor()
   await link('lost').click()
   await shows(page, 'File not found')
+  await link('library').click()
+  await selectedRow(page, 'library.js')
 
   await link('main').click()
   await selectedRow(page, 'main.js')

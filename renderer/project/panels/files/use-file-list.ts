@@ -50,9 +50,7 @@ export type FileList = ReturnType<typeof useFileList>
 
 function foldersToLoad(open: ReadonlySet<string>, selectedPath = '') {
   const onScreen = [...open].filter((folder) => ancestorFolders(folder).every((each) => open.has(each)))
-  // The service refuses to list a folder such as `dist`, though a link may open a file in it.
-  const toSelected = ancestorFolders(selectedPath).filter((folder) => !isExcludedDirectory(folder))
-  return [...new Set([...onScreen, ...toSelected])].sort()
+  return [...new Set([...onScreen, ...ancestorFolders(selectedPath)])].sort()
 }
 
 /** The listings of one revision. Each is requested once, unless it fails. */
@@ -77,15 +75,17 @@ class FolderListings {
 
   /** The root's entries, each of these folders followed by its own. */
   async flatten(folders: string[]): Promise<WorkspaceFile[]> {
-    const requests = new Map(folders.map((folder) => [folder, this.list(folder)]))
+    // The service lists a folder such as `dist` only where it is the game's own, though a link may open a file in it.
+    for (const folder of folders) if (!isExcludedDirectory(folder)) void this.list(folder)
+    const wanted = new Set(folders)
     const expand = async (entries: WorkspaceFile[]): Promise<WorkspaceFile[]> => {
       const flat: WorkspaceFile[] = []
       for (const entry of entries) {
         flat.push(entry)
         // A failure counts only for a folder that its parent lists: a link may name any path.
-        const request = entry.directory && requests.get(entry.path)
-        if (request)
-          for (const inner of await expand((await request.catch(ifNotFound)) ?? [])) flat.push(inner)
+        if (!entry.directory || !wanted.has(entry.path)) continue
+        const inner = (await this.list(entry.path).catch(ifNotFound)) ?? []
+        for (const each of await expand(inner)) flat.push(each)
       }
       return flat
     }
