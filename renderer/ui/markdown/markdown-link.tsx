@@ -1,6 +1,5 @@
 import type { MouseEvent, ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
-import { preferredScrollBehavior } from '../behavior/scroll-behavior.ts'
 import { CopyIcon, ExternalLinkIcon, GlobeIcon } from '../icons/icon-set.tsx'
 import { ContextMenuArea, type MenuItem } from '../overlays/menu.tsx'
 import { copyText } from './copy-text.ts'
@@ -58,7 +57,7 @@ function showHeading(event: MouseEvent<HTMLAnchorElement>) {
   const wanted = [...headings].find(
     (heading) => new URL(`#${headingName(heading.textContent)}`, baseURI).hash === hash,
   )
-  wanted?.scrollIntoView({ behavior: preferredScrollBehavior() })
+  wanted?.scrollIntoView() // at once: on a smooth way there, the text's height changes
 }
 
 /** A heading's anchor: "The Beam, at night" is "the-beam-at-night". */

@@ -129,6 +129,22 @@ test('the design panel outlines, quotes, references and downloads a document', a
   await page.locator('.design-doc-panel textarea:focus').waitFor()
 })
 
+test('the outline of a long document leads to its heading, and the source opens at the same place', async () => {
+  const { page, files } = await openDesignPanel()
+  await page.emulateMedia({ reducedMotion: 'no-preference' })
+  const steps = Array.from({ length: 200 }, (_, at) => `## Step ${at + 1}\n\n${'Build on. '.repeat(90)}\n\n`)
+  await files.write(FILE, steps.join(''))
+  const outline = page.getByRole('navigation', { name: 'Outline' })
+  const step = outline.getByRole('button', { name: 'Step 140' })
+  await step.click()
+  await expect.poll(() => step.getAttribute('aria-current')).toBe('location')
+
+  await page.getByRole('radio', { name: 'Edit' }).click()
+  const source = page.getByRole('textbox', { name: 'Markdown source' })
+  const place = () => source.evaluate((field) => field.scrollTop / field.scrollHeight)
+  await expect.poll(place).toBeCloseTo(0.7, 1)
+})
+
 test('a document whose node was deleted is put back from the menu after a reload', async () => {
   const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
     nodes: [node('rules', 'document', { documentId: 'rules' })],

@@ -1,10 +1,10 @@
-import { useDeferredValue, useLayoutEffect, useRef, useState, type MouseEvent } from 'react'
+import { useDeferredValue, useEffect, useLayoutEffect, useRef, useState, type MouseEvent } from 'react'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
 import { DocumentMarkdownView } from '../../../canvas/documents/document-markdown-view.tsx'
 import { MarkdownSource } from '../../../canvas/documents/markdown-source.tsx'
+import { useSamePassage } from '../../../canvas/documents/use-same-passage.ts'
 import { clamp } from '../../../canvas/model/board-layout.ts'
 import { t } from '../../../i18n/translate.ts'
-import { preferredScrollBehavior } from '../../../ui/behavior/scroll-behavior.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import '../../../canvas/documents/texts.ts'
@@ -29,7 +29,9 @@ interface DesignDocumentProps {
 
 export function DesignDocument(props: DesignDocumentProps) {
   const { projectId, document, view, onChange, onHistory, onQuote } = props
+  const panes = useRef<HTMLDivElement>(null)
   const page = useRef<HTMLDivElement>(null)
+  const outline = useRef<HTMLElement>(null)
   const rendered = useDeferredValue(document) // typing doesn't wait for the page beside it
   const [headings, setHeadings] = useState<{ element: HTMLElement; text: string }[]>([])
   const [current, setCurrent] = useState(-1)
@@ -43,6 +45,11 @@ export function DesignDocument(props: DesignDocumentProps) {
     setPicked(undefined)
   }, [rendered.markdown, view])
 
+  const noteScroll = useSamePassage(panes, view)
+  useEffect(() => {
+    outline.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
+  }, [current])
+
   const pickSelection = (event: MouseEvent) => {
     const selected = selectedText(page.current!)
     setPicked(selected)
@@ -51,7 +58,7 @@ export function DesignDocument(props: DesignDocumentProps) {
   return (
     <div className={`design-doc is-${view}`}>
       {view === 'read' && headings.length > 0 && (
-        <nav className="design-doc-outline" aria-label={t('designDoc.outline')}>
+        <nav ref={outline} className="design-doc-outline" aria-label={t('designDoc.outline')}>
           {headings.map(({ element, text }, at) => (
             <button
               key={at}
@@ -59,20 +66,21 @@ export function DesignDocument(props: DesignDocumentProps) {
               data-level={element.tagName.slice(1)}
               title={text}
               aria-current={at === current ? 'location' : undefined}
-              onClick={() => element.scrollIntoView({ block: 'start', behavior: preferredScrollBehavior() })}
+              onClick={() => element.scrollIntoView()} // at once: on a smooth way there, the page's height changes
             >
               {text}
             </button>
           ))}
         </nav>
       )}
-      <div className="canvas-document-panes">
+      <div ref={panes} className="canvas-document-panes">
         {view !== 'read' && (
           <MarkdownSource
             aria-label={t('canvasDoc.markdown')}
             value={document.markdown}
             onChange={onChange}
             onHistory={onHistory}
+            onScroll={noteScroll}
           />
         )}
         {view !== 'edit' && (
@@ -80,14 +88,11 @@ export function DesignDocument(props: DesignDocumentProps) {
             ref={page}
             className="canvas-document-page design-doc-page"
             role="presentation"
-            onScroll={() =>
-              setCurrent(
-                lastReached(
-                  page.current,
-                  headings.map(({ element }) => element),
-                ),
-              )
-            }
+            onScroll={(event) => {
+              noteScroll(event)
+              const elements = headings.map(({ element }) => element)
+              setCurrent(lastReached(page.current, elements))
+            }}
             onMouseUp={pickSelection}
           >
             <DocumentMarkdownView projectId={projectId} document={rendered} />
