@@ -87,10 +87,11 @@ test.each([
   { query: 'comp', planning: false, ids: ['compact'] },
   { query: 'compact keep the plan', planning: false, ids: ['compact'] },
   { query: '', planning: true, ids: ['plan', 'compact'] },
+  { query: 'fa', planning: false, ids: ['skill:far', 'skill:here'] },
 ])('"/$query" offers $ids', ({ query, planning, ids }) => {
   const skills = [
     { name: 'far', description: '' },
-    { name: 'here', description: '', fromProject: true },
+    { name: 'here', description: 'Nothing fancy', fromProject: true },
   ]
   const items = composerMenuItems(
     { trigger: '/', query },

@@ -36,6 +36,12 @@ export function mentionSuggestions(
   ]
 }
 
+/** Whether its name begins with the query, not only its description has it. */
+export function isNamedLike({ type, value }: MentionSuggestion, query: string): boolean {
+  const shown = type === 'plugin' ? value.displayName : skillDisplayName(value)
+  return [value.name, shown].some((name) => name.toLowerCase().startsWith(query))
+}
+
 export function skillDisplayName({ displayName, name }: Pick<ComposerSkill, 'displayName' | 'name'>): string {
   return displayName ?? humanizeId(name)
 }

@@ -3,6 +3,7 @@ import type { PluginCommandView } from '#shared/plugins/plugin-views.ts'
 import { t } from '../../../i18n/translate.ts'
 import { isEnginePlugin } from '../mentions/capabilities.ts'
 import {
+  isNamedLike,
   mentionSuggestions,
   skillDisplayName,
   type MentionSuggestion,
@@ -48,11 +49,18 @@ export function composerMenuItems(
   const commands = trigger === '/' ? commandItems(offered) : []
   const available = { plugins, skills: offered.planning ? [] : skills }
   const suggestions = mentionSuggestions(available, { trigger, query }).map(mentionItem)
+  const projectFirst = split(suggestions, ({ section }) => section === 'Project')
+  // Enter takes the first: for "pdf" that isn't one whose description alone has the word.
+  const bestFirst = split(projectFirst, ({ suggestion }) => isNamedLike(suggestion, query))
   return [
     ...commands.filter(({ command }) => matchesCommand(command, query)),
-    ...suggestions.filter(({ section }) => section === 'Project'),
-    ...suggestions.filter(({ section }) => section !== 'Project'),
+    ...[...Map.groupBy(bestFirst, ({ section }) => section).values()].flat(),
   ]
+}
+
+/** Those that pass, then the others. */
+function split<Item>(items: readonly Item[], passes: (item: Item) => boolean): Item[] {
+  return [...items.filter(passes), ...items.filter((item) => !passes(item))]
 }
 
 export function pluginCommandWord({ id, slash }: PluginCommandView): string {
@@ -99,16 +107,16 @@ function commandItems(offered: OfferedCommands) {
   ].filter((item) => item !== false)
 }
 
-function mentionItem(suggestion: MentionSuggestion): ComposerMenuItem {
+function mentionItem(suggestion: MentionSuggestion) {
   const { value } = suggestion
   const { description, marketplaceDisplayName: source } = value
   const common = { kind: 'mention', description, source, suggestion } as const
   if (suggestion.type === 'plugin') {
     const { id, displayName } = suggestion.value
     const section = isEnginePlugin(suggestion.value) ? 'Engines' : 'Tools'
-    return { ...common, id: `plugin:${id}`, section, label: displayName }
+    return { ...common, id: `plugin:${id}`, section, label: displayName } as const
   }
   const { name, pluginDisplayName, fromProject } = suggestion.value
   const label = [pluginDisplayName, skillDisplayName(suggestion.value)].filter(Boolean).join(': ')
-  return { ...common, id: `skill:${name}`, section: fromProject ? 'Project' : 'Skills', label }
+  return { ...common, id: `skill:${name}`, section: fromProject ? 'Project' : 'Skills', label } as const
 }
