@@ -103,7 +103,8 @@ export function SearchInput({
   }
   return (
     <TextInput
-      type="search"
+      // A field of the type "search" also empties itself when Escape only closes the candidates of an input method.
+      role="searchbox"
       id={id}
       size={size}
       value={value}
@@ -119,7 +120,10 @@ export function SearchInput({
             type="button"
             className="ui-input-clear"
             aria-label={t('common.clear')}
-            onClick={() => onChange('')}
+            onClick={({ currentTarget }) => {
+              currentTarget.closest('.ui-input')!.querySelector('input')!.focus() // the button goes
+              onChange('')
+            }}
           >
             <CloseIcon size="xs" />
           </button>

@@ -76,12 +76,12 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
 }
 
 /** Returns the function that gives the focus back to what has it now, with its caret or selection. */
-function focusRestorer() {
+export function focusRestorer() {
   const focused = document.activeElement
   const restoreSelection = keepSelection(focused)
   return () => {
     if (!(focused instanceof HTMLElement)) return
-    focused.focus() // an editor would begin at its first letter
+    focused.focus({ preventScroll: true }) // an editor would begin at its first letter
     restoreSelection()
   }
 }

@@ -15,6 +15,8 @@ interface PopoverProps {
   matchWidth?: boolean
   className?: string
   label: string
+  /** After Escape. By default the anchor gets the focus. */
+  returnFocus?: () => void
   children: ReactNode
 }
 
@@ -30,11 +32,12 @@ function OpenPopover({
   matchWidth = false,
   className,
   label,
+  returnFocus,
   children,
 }: Omit<PopoverProps, 'open'>) {
   const panel = useRef<HTMLDivElement>(null)
   const position = usePopoverPosition(true, anchor, panel, placement)
-  useDismissOnOutside(true, onClose, [anchor, panel])
+  useDismissOnOutside(true, onClose, [anchor, panel], returnFocus)
   useTabBetween(anchor, panel)
   return createPortal(
     <div
@@ -54,7 +57,12 @@ function OpenPopover({
 const openPanels: { contains(target: EventTarget | null): boolean }[] = []
 
 /** Calls `onClose` for a press outside the elements or Escape. The first element is the trigger. */
-export function useDismissOnOutside(open: boolean, onClose: () => void, elements: ElementRef[]) {
+export function useDismissOnOutside(
+  open: boolean,
+  onClose: () => void,
+  elements: ElementRef[],
+  returnFocus = () => elements[0]?.current?.focus(),
+) {
   const isInside = useEffectEvent((target: EventTarget | null) =>
     elements.some(({ current }) => current?.contains(target as Node)),
   )
@@ -70,7 +78,7 @@ export function useDismissOnOutside(open: boolean, onClose: () => void, elements
     event.stopPropagation()
     const hadFocus = isInside(document.activeElement) || hasLostFocus() // with a row that was removed
     onClose()
-    if (hadFocus) elements[0]?.current?.focus()
+    if (hadFocus) returnFocus()
   })
 
   useEffect(() => {

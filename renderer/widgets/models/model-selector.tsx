@@ -4,6 +4,7 @@ import { ChevronDownIcon, PlugIcon, ZapIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, PlainButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { Popover } from '../../ui/overlays/popover.tsx'
+import { useFocusReturn } from '../../ui/overlays/use-focus-return.ts'
 import { ProviderMark } from '../providers/provider-mark.tsx'
 import { reasoningLevelLabel, type CatalogModel } from './catalog-model.ts'
 import type { ModelCatalogSnapshot } from './model-catalog-store.ts'
@@ -38,6 +39,7 @@ export interface ModelSelectorProps extends ModelSettings {
 export function ModelSelector(props: ModelSelectorProps) {
   const { models, status = 'ready', disabled = false, variant = 'chat', placement = 'above' } = props
   const trigger = useRef<HTMLButtonElement>(null)
+  const { opener, returnFocus } = useFocusReturn(trigger)
   const descriptionId = useId()
   const [open, setOpen] = useState(false)
   const condition = `${status} ${disabled}`
@@ -69,7 +71,7 @@ export function ModelSelector(props: ModelSelectorProps) {
     .join(', ')
   const close = () => {
     setOpen(false)
-    trigger.current?.focus()
+    returnFocus()
   }
   return (
     <>
@@ -82,6 +84,7 @@ export function ModelSelector(props: ModelSelectorProps) {
         aria-expanded={open}
         title={triggerTitle(current, name)}
         disabled={disabled || (isChat && !isUsable)}
+        {...opener}
         onClick={() => setOpen(!open)}
       >
         {current.value && (
@@ -104,6 +107,7 @@ export function ModelSelector(props: ModelSelectorProps) {
         placement={`${placement === 'above' ? 'top' : 'bottom'}-${isChat ? 'end' : 'start'}`}
         className="model-popover nodrag nowheel nokey" // the canvas takes neither pointer nor keys from inside it
         label={t('modelSelector.model')}
+        returnFocus={returnFocus}
       >
         <ModelPanel
           {...props}

@@ -329,10 +329,13 @@ test('a message goes to the model that was chosen just before, and leaves the fo
   const sent = Promise.withResolvers<void>()
   await page.route('**/model', (route) => sent.promise.then(() => route.fallback()))
 
+  await prompt.click()
+  await page.keyboard.type('Who is')
   await page.getByRole('button', { name: 'Model' }).click()
   await page.getByRole('group', { name: 'Other' }).getByRole('option').click()
-  await page.locator('.model-selector[aria-disabled=true]:focus').waitFor() // off until the change is stored
-  await prompt.fill('Who is there?')
+  await page.locator('.model-selector:disabled').waitFor() // off until the change is stored
+  await page.keyboard.type(' there?')
+  expect(await prompt.textContent()).toBe('Who is there?')
   await prompt.press('Enter')
   await page.evaluate(`fetch('/api/health')`) // a message that didn't wait would have gone out before this
   const elsewhere = page.getByRole('button', { name: 'New conversation', exact: true })

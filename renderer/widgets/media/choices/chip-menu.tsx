@@ -54,7 +54,7 @@ export function ChipMenu(props: ChipMenuProps) {
           <SearchIcon size="sm" />
           <input
             ref={search}
-            type="search"
+            role="searchbox"
             aria-label={t('chipSelect.search', { label })}
             placeholder={t('chipSelect.search', { label })}
             value={query}

@@ -4,6 +4,7 @@ import { ChevronDownIcon } from '../../../ui/icons/icon-set.tsx'
 import { PlainButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { Popover } from '../../../ui/overlays/popover.tsx'
+import { useFocusReturn } from '../../../ui/overlays/use-focus-return.ts'
 import type { ChipNote } from '../media-choices.ts'
 import { ChipMenu } from './chip-menu.tsx'
 import './chip-select.css'
@@ -58,6 +59,7 @@ export function ChipSelect(props: ChipSelectProps) {
     action,
   } = props
   const chip = useRef<HTMLButtonElement>(null)
+  const { opener, returnFocus } = useFocusReturn(chip)
   const [open, setOpen] = useState(false)
   const chosen = options.find((option) => option.value === value)
   const text = chosen?.shortLabel ?? chosen?.label ?? placeholder ?? t('chipSelect.select')
@@ -65,7 +67,7 @@ export function ChipSelect(props: ChipSelectProps) {
 
   const close = () => {
     setOpen(false)
-    chip.current?.focus({ preventScroll: true }) // it may close because somebody scrolls
+    returnFocus()
   }
   const pick = (picked: string) => {
     close()
@@ -81,6 +83,7 @@ export function ChipSelect(props: ChipSelectProps) {
         aria-haspopup={props.optionAction ? 'menu' : 'listbox'}
         aria-expanded={open}
         disabled={disabled || (options.length === 0 && !notes?.length && !action)}
+        {...opener}
         onClick={() => setOpen(!open)}
       >
         {chosen?.mark ?? icon}
@@ -94,6 +97,7 @@ export function ChipSelect(props: ChipSelectProps) {
         matchWidth
         className="canvas-chip-menu nodrag nowheel nokey"
         label={label}
+        returnFocus={returnFocus}
       >
         <ChipMenu {...props} onPick={pick} onClose={close} />
       </Popover>
