@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { endOf, itemsOf } from '../outside-agents/conversation.ts'
@@ -41,6 +42,16 @@ export function turnScenes(peer: Peer) {
 
     await chat.undo(turn)
     expect(chat.hasFile('fox.txt')).toBe(false)
+  })
+
+  test('what a command changes at once is undone, though the command goes on', async () => {
+    const { peers, chat } = await begin(peer)
+    peers.script({ text: 'Hello.' })
+    await chat.turn('Hello') // the first turn may end before the service watches the folder
+    await writeFile(join(chat.project.workspacePath, 'hare.txt'), '')
+    peers.script({ calls: [peer.shell('touch fox.txt; rm hare.txt; sleep 1')] }, { text: 'Done.' })
+    await chat.undo(await chat.turn('Make a fox of the hare'))
+    expect(['fox.txt', 'hare.txt'].filter(chat.hasFile)).toEqual(['hare.txt'])
   })
 
   test('an approval is allowed and one denied', async () => {

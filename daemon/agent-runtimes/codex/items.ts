@@ -10,6 +10,8 @@ import { DEFAULT_SUBAGENT_TITLE } from './tasks.ts'
 const MAX_PROMPT = 2000
 const MAX_AGENT_MESSAGE = 1000
 const MAX_SEARCH_RESULTS = 4000
+/** Codex reports a command once it has run for 150 ms, or has ended. On a busy computer it is a little later. */
+const LONGEST_UNREPORTED = 200
 
 export type SubagentTitle = (threadId: unknown) => string | undefined
 
@@ -47,6 +49,12 @@ export function itemCall(item: Params, titleOf: SubagentTitle, label?: string) {
     default:
       return undefined
   }
+}
+
+/** `undefined` for an item that is reported before it begins. */
+export function earliestStart({ source, startedAtMs }: Params): number | undefined {
+  if (source !== 'unifiedExecStartup') return undefined
+  return (typeof startedAtMs === 'number' ? startedAtMs : Date.now()) - LONGEST_UNREPORTED
 }
 
 /** The result of a completed item's tool call. A generated image gets its result from the import instead. */

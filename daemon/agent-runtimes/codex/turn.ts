@@ -5,7 +5,7 @@ import type { RpcId } from '../processes/json-rpc-process.ts'
 import type { NativeToolResult, NativeTurnOutcome, NativeTurnSink } from '../session/driver.ts'
 import { BridgeResults, textResult } from '../session/tool-mapping.ts'
 import { AsyncQuestions } from './async-questions.ts'
-import { itemCall, itemOutcome, type SubagentTitle } from './items.ts'
+import { earliestStart, itemCall, itemOutcome, type SubagentTitle } from './items.ts'
 import { childItemId, codexError, idOf, type Notification, type Params } from './protocol.ts'
 import type { Subagent } from './tasks.ts'
 import { TurnUsage, usageReport } from './usage.ts'
@@ -209,7 +209,7 @@ export class CodexTurn {
   #itemStarted(id: string, item: Params, label?: string) {
     if (item.type === 'contextCompaction' && !this.#isCompaction) this.sink.compaction('start')
     this.#announce(id, item, label)
-    this.sink.toolStarted(id)
+    this.sink.toolStarted(id, earliestStart(item))
   }
 
   #announce(id: string, item: Params, label?: string) {

@@ -147,7 +147,8 @@ export interface NativeTurnSink {
    * tell.
    */
   toolCall(callId: string, name: string, args: Record<string, unknown>, onlyReads?: boolean): void
-  toolStarted(callId: string): void
+  /** `began`: the earliest time at which the call may have begun, where that is known. */
+  toolStarted(callId: string, began?: number): void
   toolUpdate(callId: string, result: NativeToolResult): void
   toolResult(callId: string, result: NativeToolResult, isError: boolean): void
   proposedPlan(callId: string, markdown: string): void

@@ -89,7 +89,7 @@ export class TurnRecorder {
       thinking: (key, delta) => this.#append('thinking', key, delta),
       thinkingDone: (key, text) => this.#closeBlock('thinking', key, text),
       toolCall: (...call) => this.#announceCall(...call),
-      toolStarted: (callId) => void this.#running(callId),
+      toolStarted: (callId, began) => void this.#running(callId, { began }),
       toolUpdate: (toolCallId, partialResult) => {
         const call = this.#running(toolCallId)
         if (!call) return
@@ -218,19 +218,19 @@ export class TurnRecorder {
    * Starts the call if needed. `undefined` for a call that was never announced, or has finished. Of one that `hasRun`, the
    * agent hasn't told when it began.
    */
-  #running(toolCallId: string, hasRun = false): AnnouncedCall | undefined {
+  #running(toolCallId: string, start: { began?: number; hasRun?: true } = {}): AnnouncedCall | undefined {
     const call = this.#calls.get(toolCallId)
     if (call?.state === 'announced') {
       this.closeAssistant()
       call.state = 'running'
       const { name: toolName, args, onlyReads } = call
-      this.#session.emit({ type: 'tool_execution_start', toolCallId, toolName, args, onlyReads, hasRun })
+      this.#session.emit({ type: 'tool_execution_start', toolCallId, toolName, args, onlyReads, ...start })
     }
     return call?.state === 'running' ? call : undefined
   }
 
   #finishCall(toolCallId: string, result: NativeToolResult, isError: boolean) {
-    const call = this.#running(toolCallId, true)
+    const call = this.#running(toolCallId, { hasRun: true })
     if (!call) return
     call.state = 'finished'
     const toolName = call.name

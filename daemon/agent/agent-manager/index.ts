@@ -33,6 +33,7 @@ interface ToolEvent {
   toolCallId: string
   toolName: string
   onlyReads?: boolean
+  began?: number
   hasRun?: boolean
 }
 
@@ -317,7 +318,7 @@ export class AgentManager {
 
   #tellOfCall(projectId: string, conversationId: string, event: AgentSessionEvent) {
     if (event.type !== 'tool_execution_start' && event.type !== 'tool_execution_end') return
-    const { toolCallId, toolName, onlyReads, hasRun } = event as AgentSessionEvent & ToolEvent
+    const { toolCallId, toolName, onlyReads, began, hasRun } = event as AgentSessionEvent & ToolEvent
     const session = this.#loaded(projectId, conversationId)
     const ended = this.#endedCalls.get(projectId) ?? []
     if (event.type === 'tool_execution_end') ended.push(toolCallId)
@@ -326,7 +327,7 @@ export class AgentManager {
     this.#endedCalls.set(projectId, goesOn ? ended : [])
     if (!goesOn) for (const id of ended) this.#options.onCallEnded(projectId, id)
     if (event.type === 'tool_execution_start' && session?.runtime !== undefined)
-      this.#options.onCallStarted(projectId, { id: toolCallId, tool: toolName, onlyReads, hasRun })
+      this.#options.onCallStarted(projectId, { id: toolCallId, tool: toolName, onlyReads, began, hasRun })
   }
 
   #loaded(projectId: string, conversationId: string): AgentSession | undefined {

@@ -121,6 +121,29 @@ test('what the person saved is there to come back when an outside agent removes 
   expect(await changes(before, after)).toEqual([{ path: 'mine', kind: 'removed' }])
 })
 
+test("what a command changed before its report is the agent's, and what the person saved before that isn't", async () => {
+  for (const name of ['rewritten', 'removed']) await write(name)
+  const before = await snapshot()
+  const watch = await watched()
+  const snapshots = vi.spyOn(store, 'snapshot')
+  await write('mine')
+  const saved = await changedAt('mine')
+  while ((await changedAt('rewritten')) <= saved + 50) await writeFile(at('rewritten'), 'its')
+  const began = await changedAt('rewritten')
+  await rm(at('removed'))
+  watch.changed(['mine', 'rewritten', 'removed'])
+  watch.gone!(['removed'])
+  await expect.poll(() => snapshots.mock.settledResults.map(({ type }) => type)).toEqual(['fulfilled'])
+  await work.callReported('game', { id: '1', tool: 'bash', began })
+  await end('1')
+  const after = await snapshot()
+
+  expect(await changes(before, after)).toEqual([
+    { path: 'removed', kind: 'removed' },
+    { path: 'rewritten', kind: 'modified' },
+  ])
+})
+
 test('what the person made is there to come back when an outside agent reads and then changes it', async () => {
   const before = await snapshot()
   await write('mine')

@@ -9,7 +9,7 @@ import { readFileClock } from '../checkpoint-store/file-clock.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { agentRange } from './agent-range.ts'
 import { changedDuring, whoseTime, writers } from './authors.ts'
-import { type Author, beginRun, note, resumeRun, type Run } from './run.ts'
+import { type Author, beginRun, type Mark, note, type Period, resumeRun, type Run } from './run.ts'
 
 /**
  * How long before the report of a call its writes may have begun. An outside agent doesn't wait until the service has
@@ -28,6 +28,8 @@ export interface ReportedCall {
   tool: string
   /** It changes no files, though its tool isn't one of ours. */
   onlyReads?: boolean
+  /** The earliest time at which it may have begun, where that is known. */
+  began?: number
   /** Its agent reports it only now that it has run, for however long. */
   hasRun?: boolean
 }
@@ -150,12 +152,14 @@ export class AgentWork {
   }
 
   /** An outside agent has begun a call, perhaps some time ago. */
-  async callReported(projectId: string, { id, tool, onlyReads, hasRun }: ReportedCall): Promise<void> {
+  async callReported(projectId: string, { id, tool, onlyReads, began, hasRun }: ReportedCall): Promise<void> {
     const run = this.#runs.get(projectId)
     if (!run) return
     const isFirst = run.calls.size === 0
-    if (!onlyReads && this.#mayWrite(tool))
-      note(run, { call: id, since: hasRun ? 0 : this.#now() - REPORT_DELAY })
+    if (!onlyReads && this.#mayWrite(tool)) {
+      note(run, { call: id, since: hasRun ? 0 : (began ?? this.#now() - REPORT_DELAY) })
+      if (began !== undefined) run.last = run.last.then(() => this.#reviseMarks(run, began)).catch(() => {})
+    }
     // What an outside agent reads, it may change so soon that the next mark comes too late.
     if (isFirst) await this.#mark(run)
   }
@@ -244,13 +248,27 @@ export class AgentWork {
     const ended = this.#now()
     const worked = [...run.worked, ...Array.from(run.calls.values(), (from) => ({ from, to: ended }))]
     const author = whoseTime(worked, previous?.ended ?? began, ended)
-    note(run, { mark: { commit, author: author === 'both' ? 'other' : author, began, ended } })
-    if (author !== 'both' || !previous || previous.commit === commit) return
+    const mark: Mark = { commit, author: author === 'both' ? 'other' : author, began, ended }
+    note(run, { mark })
+    if (author === 'both' && previous) await this.#noteAgentsChanges(run, worked, [previous, mark])
+  }
 
+  /** The watch has marked what a call changed before its report, as if others had. */
+  async #reviseMarks(run: Run, began: number) {
+    const marks = [...run.marks]
+    for (const [index, mark] of marks.entries()) {
+      if (mark.began <= run.turnBegan || mark.ended < began || mark.author === 'agent') continue
+      await this.#noteAgentsChanges(run, [{ from: began, to: this.#now() }], [marks[index - 1]!, mark])
+    }
+  }
+
+  /** Notes what the agent changed between two marks, by the files' own times, when it worked in these periods. */
+  async #noteAgentsChanges(run: Run, worked: Period[], [previous, mark]: [Mark, Mark]) {
+    if (previous.commit === mark.commit) return
     const { gone, clock, project } = run
-    const changes = await this.#store.changes(project, previous.commit, commit)
-    const writerOf = writers(run.writes, previous.began, ended)
-    const at = (previous.ended + began) / 2 // surely between the two
+    const changes = await this.#store.changes(project, previous.commit, mark.commit)
+    const writerOf = writers(run.writes, previous.began, mark.ended)
+    const at = (previous.ended + mark.began) / 2 // surely between the two
     for (const path of await changedDuring(worked, {
       workspace: project.workspacePath,
       changes,
