@@ -3,7 +3,7 @@ import { isOneOf, optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, definedOnly } from '#shared/core/record.ts'
 import { approvalInput } from '../session/approval-input.ts'
 import type { DriverContext } from '../session/driver.ts'
-import { CHANGING_KINDS, commandOf, isBridged, titleOf, type AcpToolCall } from './tool-calls.ts'
+import { CHANGING_KINDS, commandOf, isBridged, shownTool, titleOf, type AcpToolCall } from './tool-calls.ts'
 import type { AcpTurn } from './turn.ts'
 
 interface PermissionOption {
@@ -14,7 +14,7 @@ interface PermissionOption {
 
 /** The id of the option to choose; `undefined` cancels the request. */
 export async function answerPermission(
-  { sealed, permissionMode }: Pick<DriverContext, 'sealed' | 'permissionMode'>,
+  { sealed, permissionMode, beforeTool }: Pick<DriverContext, 'sealed' | 'permissionMode' | 'beforeTool'>,
   turn: AcpTurn,
   request: Record<string, unknown>,
 ): Promise<string | undefined> {
@@ -28,13 +28,19 @@ export async function answerPermission(
   // The agent names its calls itself, so a sealed turn doesn't believe the name of a call with a telling kind.
   if (call && isBridged(call) && (!sealed || (call.kind ?? 'other') === 'other')) return allow
   if (turn.readOnly || sealed) return reject
-  if (permissionMode === 'allow') return allow
+  if (permissionMode === 'allow') {
+    if (call) await beforeTool?.(shownTool(call).name)
+    if (turn.over.aborted) return undefined
+    if (call) turn.begin(call)
+    return allow
+  }
 
   if (call) turn.announce(call)
   const decision = await turn.sink
     .requestApproval(approvalDetails(call, always), definedOnly({ callId: call?.id, signal: turn.over }))
     .catch(() => 'deny' as const)
   if (turn.over.aborted) return undefined
+  if (call && decision !== 'deny') turn.begin(call)
   return { deny: reject, allow, 'allow-always': always?.optionId ?? allow }[decision]
 }
 

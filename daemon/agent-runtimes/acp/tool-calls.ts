@@ -7,7 +7,6 @@ import { BRIDGE_SERVER_NAME as SERVER } from '../session/tool-bridge.ts'
 
 export const CHANGING_KINDS = ['edit', 'delete', 'move']
 export const READING_KINDS = ['read', 'search', 'fetch']
-/** A call of such a kind may still turn out to be the agent's report of one of our tools. */
 const UNCLEAR_KINDS = [undefined, 'other', 'think']
 /** How the agents name an MCP server's tools. */
 const PREFIXES = [
@@ -92,7 +91,12 @@ export function isDone({ status }: AcpToolCall): boolean {
 /** A card can't be changed, so it waits until the call says what it is. */
 export function isReadyToShow(call: AcpToolCall): boolean {
   if (call.kind === 'execute' && call.status === 'pending') return commandOf(call) !== undefined
-  return !UNCLEAR_KINDS.includes(call.kind) || isDone(call) || call.content.length > 0
+  return !isUnclear(call) || isDone(call)
+}
+
+/** Whether it may still turn out to be the agent's report of one of our tools. */
+export function isUnclear({ kind, content }: AcpToolCall): boolean {
+  return UNCLEAR_KINDS.includes(kind) && content.length === 0
 }
 
 /** Under the built-in agent's tool name, where the kind says which. */

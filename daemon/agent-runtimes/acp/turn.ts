@@ -7,6 +7,7 @@ import {
   isBridged,
   isDone,
   isReadyToShow,
+  isUnclear,
   mergeUpdate,
   READING_KINDS,
   sameInput,
@@ -80,6 +81,13 @@ export class AcpTurn {
     const { name, args } = shownTool(call)
     this.#closeSegment()
     this.sink.toolCall(call.id, name, args, isOneOf(READING_KINDS, call.kind))
+  }
+
+  /** The agent may run the call now. Some agents report it only when it has ended. */
+  begin(call: AcpToolCall) {
+    if (isUnclear(call) && !call.announced) return // its report may still turn out to be that of one of our tools
+    this.announce(call)
+    this.sink.toolStarted(call.id, Date.now())
   }
 
   /** Shows the bridge's own card, in place of the agent's report of the same call. */

@@ -304,6 +304,21 @@ test("another tool with the same input isn't taken for the report that names our
   expect(await ask({})).toBe('reject_once')
 })
 
+test.each([
+  { kind: 'execute', permissionMode: 'allow', begins: true },
+  { kind: 'execute', permissionMode: 'default', begins: true },
+  { kind: 'execute', decision: 'deny' as const, begins: false },
+  { kind: 'other', permissionMode: 'allow', begins: false }, // may turn out to be one of ours
+])(
+  'a call begins with our answer, before its agent reports it: $kind, $permissionMode → $begins',
+  async (row) => {
+    const { sink, ask } = permissionTurn(false)
+    sink.requestApproval.mockResolvedValue(row.decision ?? 'allow')
+    await ask({ title: 'npm test', kind: row.kind }, { permissionMode: row.permissionMode })
+    expect(sink.toolStarted).toHaveBeenCalledTimes(row.begins ? 1 : 0)
+  },
+)
+
 test('the mode, the seal or the person decides the rest', async () => {
   const { sink, ask } = permissionTurn(false)
   const call = { title: 'Test', kind: 'execute', rawInput: { command: 'npm test' } }
