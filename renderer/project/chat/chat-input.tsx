@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
 import type { InitialDraft } from '../../navigation/initial-prompts.ts'
 import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
@@ -41,7 +41,7 @@ export function ChatInput({
   const unfinishedRestore = useWindowState((state) => state.unfinishedRestore)
   const disabled = useWindowState((state) => isBusy(state) || !isConnected(state))
   const workspaceRevision = useWindowState((state) => state.workspaceRevision)
-  const isBlocked = useWindowState(hasBlockingQuestion)
+  const isBlocked = useIsBoxBlocked()
   const emptyType = useWindowState(typeOfEmptyProject)
   return (
     <>
@@ -70,6 +70,17 @@ export function ChatInput({
       )}
     </>
   )
+}
+
+/** A question takes the place of the box, but not from under the hands of whoever is writing in it. */
+function useIsBoxBlocked() {
+  const hasQuestion = useWindowState(hasBlockingQuestion)
+  const [box, setBox] = useState({ hasQuestion, isBlocked: hasQuestion })
+  if (box.hasQuestion === hasQuestion) return box.isBlocked
+  const isWriting = Boolean(document.querySelector('.composer .prompt-editor:focus')?.textContent)
+  const isBlocked = hasQuestion && !isWriting
+  setBox({ hasQuestion, isBlocked })
+  return isBlocked
 }
 
 /** Where there is nothing yet, nothing can change. */

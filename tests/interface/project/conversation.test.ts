@@ -128,6 +128,26 @@ test('questions, waiting messages and a lost connection lose nothing', async () 
   ])
 })
 
+test('a question leaves the box to who is writing in it', async () => {
+  const { model, page, say } = await openGame()
+  const question = { id: 'look', prompt: 'How shall it look?', options: [{ value: 'Stone', label: 'Stone' }] }
+  const asking = Promise.withResolvers<void>()
+  model.reply(
+    { calls: [{ name: 'questionnaire', args: { questions: [question] } }], until: asking.promise },
+    { text: 'Stone it is.' },
+  )
+  await say('Make a lighthouse game')
+  await page.keyboard.type('Then some')
+  asking.resolve()
+  const card = page.getByRole('region', { name: 'Questions' })
+  await card.waitFor()
+  await page.keyboard.type(' fog')
+  await card.getByRole('button', { name: 'Stone' }).click()
+  await card.getByRole('button', { name: 'Submit' }).click()
+  await lastTurn(page).getByText('Stone it is.').waitFor()
+  expect(await page.getByRole('textbox', { name: 'Prompt' }).textContent()).toBe('Then some fog')
+})
+
 test('the chat stays at its end while long answers and questions come in', async () => {
   const { model, page, say } = await openGame()
   const question = { id: 'look', prompt: 'How shall it look?', options: [] }
