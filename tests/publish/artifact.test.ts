@@ -410,6 +410,7 @@ describe('building', () => {
     ['const env = { BASE_URL: "/" }', true],
     ['load.setBaseURL("/")', true],
     ['location.origin + "/" + name', true],
+    ['fetch("../art/" + name)', true],
     ['folder + "/" + name, path.split("/"), path === "/", fetch("/api/art")', false],
   ])('code that may ask for files at the root gets help in a folder: %s', async (code, isHelped) => {
     const folder = await folderWith({ 'index.html': `<script>${code}</script>`, 'art/a.png': '' })

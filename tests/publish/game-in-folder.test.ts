@@ -7,14 +7,18 @@ import { LoopbackFileServer } from '../../daemon/publish/loopback-file-server.ts
 import { launchChromium } from '../support/launch-chromium.ts'
 import { folderWith, temporaryFolder } from '../support/temporary-folder.ts'
 import { testEnvironment } from '../support/test-service.ts'
+import { builtBy } from './games.ts'
 
 const GAME = {
   'index.html': `<!doctype html><html><head>
     <meta http-equiv="Content-Security-Policy" content="default-src 'self' 'unsafe-inline' blob:">
-    <script defer src="/game.js"></script></head><body></body></html>`,
-  'game.js': `
+    <script defer src="/js/game.js"></script></head><body></body></html>`,
+  'js/game.js': `
+    const FOX = 'url("/art/fox 1.svg")'
     Object.freeze(Element.prototype)
     const TRUSTED = trustedTypes.createPolicy('p', { createHTML: String, createScriptURL: String })
+    const TEMPLATE = document.createElement('template') // as Svelte makes one
+    TEMPLATE.innerHTML = TRUSTED.createHTML('<img src="/art/fox 1.svg">')
     const asset = (path) => '.' + path
     const found = async (scene) => (await import(scene)).default
     const level = async (request) => (await (await request).json()).name
@@ -49,6 +53,7 @@ const GAME = {
 /** Each loads a file, and results in "found". */
 const WAYS = [
   `level(fetch('/levels/1.json'))`,
+  `level(fetch('../levels/1.json'))`,
   `level(fetch(asset('/levels/1.json')))`,
   `level(fetch('/levels/1.json'.slice(1)))`,
   `level(fetch(location.pathname.replace(/[^/]*$/, '') + 'levels/1.json'))`,
@@ -64,12 +69,14 @@ const WAYS = [
   `loaded(Object.assign(new Image(), { src: '/art/fox 1.svg' }))`,
   `loaded(Object.assign(new Image(), { srcset: '/art/fox%201.svg 2x' }))`,
   `document.body.innerHTML = '<img src="/art/fox 1.svg">', loaded(document.images[0])`,
-  `document.body.innerHTML = TRUSTED.createHTML('<img src="/art/fox 1.svg">'), loaded(document.images[0])`,
+  `document.body.replaceChildren(TEMPLATE.content.cloneNode(true)), loaded(document.images[0])`,
   `loaded(document.head.appendChild(Object.assign(document.createElement('script'), {
     src: TRUSTED.createScriptURL('/lib/found.js'),
   })))`,
   `loaded(document.head.appendChild(Object.assign(document.createElement('script'), { src: '/lib/found.js' })))`,
-  `document.body.style.backgroundImage = 'url("/art/fox 1.svg")',
+  `document.querySelector('img[src="/art/fox 1.svg"]').getAttribute('src') === '/art/fox 1.svg' && 'found'`,
+  `document.querySelector('script[src^="/js"]').getAttribute('src') === '/js/game.js' && 'found'`,
+  `document.body.style.backgroundImage = FOX,
     Promise.resolve().then(() => /\\/.+\\/art/.test(document.body.style.backgroundImage) && 'found')`,
   `document.head.appendChild(document.createElement('style')).append('body { background: url(/art/a.svg) }'),
     Promise.resolve().then(() => /\\/.+\\/art/.test(document.querySelector('style').textContent) && 'found')`,
@@ -82,24 +89,32 @@ const WAYS = [
   `new Request('/api/levels').url === location.origin + '/api/levels' && new Audio().src === '' && 'found'`,
 ]
 
-test('a game finds its files in a folder, however it makes their addresses', async () => {
+async function playInFolders() {
   const builder = new ArtifactBuilder({
     installs: new DependencyInstalls(),
     environment: testEnvironment(),
     dataDirectory: await temporaryFolder(),
   })
-  const exported = async (workspacePath: string) => {
-    const folder = await temporaryFolder()
-    await builder.buildFolder({ id: 'p', type: 'web-game', workspacePath }, folder)
-    return folder
-  }
-  const folder = await exported(await folderWith(GAME))
   const server = new LoopbackFileServer()
   onTestFinished(() => server.close())
   const browser = await launchChromium()
   onTestFinished(() => browser.close())
   const page = await browser.newPage()
-  await page.goto((await server.mount(folder)).url)
+  return {
+    page,
+    exported: async (workspacePath: string) => {
+      const folder = await temporaryFolder()
+      await builder.buildFolder({ id: 'p', type: 'web-game', workspacePath }, folder)
+      return folder
+    },
+    open: async (folder: string) => page.goto((await server.mount(folder)).url),
+  }
+}
+
+test('a game finds its files in a folder, however it makes their addresses', async () => {
+  const { page, exported, open } = await playInFolders()
+  const folder = await exported(await folderWith(GAME))
+  await open(folder)
 
   const results = []
   for (const way of WAYS) results.push([way, await page.evaluate(way).catch(String)])
@@ -107,9 +122,33 @@ test('a game finds its files in a folder, however it makes their addresses', asy
   await page.evaluate(`location = '/level2.html'`)
   await page.waitForFunction(`document.title === 'found'`)
 
-  await page.goto((await server.mount(await exported(folder))).url) // it was brought back into a project
+  await open(await exported(folder)) // it was brought back into a project
   expect(await page.evaluate(`found('/lib/scene.js')`)).toBe('found')
+  expect(await page.evaluate(`document.querySelector('[src="/js/game.js"]') && 'found'`)).toBe('found')
 
   await page.goto(pathToFileURL(join(folder, 'index.html')).href)
   expect(await page.evaluate(`level(fetch('/tuning.json'))`)).toBe('found')
+
+  await page.addInitScript('delete globalThis.navigation') // as in older browsers
+  await open(folder)
+  await page.evaluate(
+    `document.body.innerHTML = '<a href="/level2.html">Next</a>', document.links[0].click()`,
+  )
+  await page.waitForFunction(`document.title === 'found'`)
+})
+
+test('a game that was built for a folder of its own also plays in another, and once it was brought back', async () => {
+  const { page, exported, open } = await playInFolders()
+  const leap = await exported(
+    await folderWith({
+      ...builtBy(''),
+      'dist/index.html': '<base href="/leap/"><script src="game.js"></script>',
+      'dist/game.js': `fetch('/leap/levels/1.json').then((file) => { document.title = file.statusText })`,
+      'dist/levels/1.json': {},
+    }),
+  )
+  for (const folder of [leap, await exported(leap)]) {
+    await open(folder)
+    await page.waitForFunction(`document.title === 'OK'`)
+  }
 })

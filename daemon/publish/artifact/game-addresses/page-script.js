@@ -1,61 +1,87 @@
 /**
  * Runs in a published game before the game's own scripts. In the preview a game lies at the root of its server, and here
- * in a folder, so an address such as "/levels/1.json" is looked for in that folder. Only the browser knows which texts
- * are addresses, so they are changed where it takes them.
+ * in a folder. An address means here what it would mean there, where "/levels/1.json" is the game's and nothing lies above
+ * the root. Only the browser knows which texts are addresses, so they are changed where it takes them.
  *
  * `game`: its folder, as seen from this script; the names at the top of it; the base for which it was built; whether it
- * needs an import map; and the saved tuning, which no `fetch` can read when the page was opened without a server.
+ * needs an import map, and makes styles with pictures; the addresses that were changed in its pages, with what had been
+ * there; and the saved tuning, which no `fetch` can read when the page was opened without a server.
  */
 export function findFilesInFolder(game) {
   const self = globalThis // a worker's file may have a `self` of its own
   // The game may replace any of these later.
-  const { Blob, Map, Promise, Proxy, Reflect, Response, Set, URL, document, location } = self
+  const { Blob, Map, Promise, Proxy, Reflect, Response, Set, String, URL, document, location } = self
   const folder = new URL(game.folder, document ? document.currentScript.src : location.href)
+  const top = new URL('/', folder).pathname // with the drive, for a file on Windows
   const names = new Set(game.names)
   // A worker made of a blob has no folder of its own.
   const base = () => document?.baseURI ?? (location.protocol === 'blob:' ? folder : location.href)
+  // Where the browser has resolved an address before, its root is any folder above the game.
+  const roots = game.base === '/' ? [] : [game.base]
+  for (let path = folder.pathname; path; path = path.replace(/[^/]*\/$/, '')) roots.push(path)
 
   const inFolder = (address) => {
-    if (/^(?:#|data:|blob:|$)/.test(address)) return address
     try {
-      const url = new URL(address, base())
-      if (url.protocol !== folder.protocol || url.host !== folder.host) return address
-      const path = url.pathname.replace(/^\/[a-z]:(?=\/)/i, '') // a file's drive, on Windows
-      const hasBase = game.base !== '/' && path.startsWith(game.base)
-      if (!hasBase && url.pathname.startsWith(folder.pathname)) return address
-      const rest = path.slice(hasBase ? game.base.length : 1)
-      const isOfGame = names.has(decodeURIComponent(rest.split('/', 1)[0]))
-      return isOfGame ? folder.href + rest + url.search + url.hash : address
+      const text = String(address)
+      if (/^\s*(?:#|data:|blob:|$)/i.test(text)) return address
+      const { protocol, host, pathname, search, hash } = new URL(text, base())
+      const isElsewhere = protocol !== folder.protocol || host !== folder.host
+      if (isElsewhere || pathname.startsWith(folder.pathname)) return address
+      if (pathname === top || pathname === game.base) return folder.href + search + hash
+      for (const root of roots) {
+        const path = pathname.startsWith(root) ? pathname.slice(root.length) : ''
+        if (path && names.has(decodeURIComponent(path.split('/', 1)[0])))
+          return folder.href + path + search + hash
+      }
+      return address
     } catch {
       return address // the browser says what is wrong with it
     }
   }
-  const inStyle = (text) =>
-    typeof text === 'string'
-      ? text.replace(
-          /(\burl\(\s*)(?!["']?data:)(["']|&quot;|)(.*?)(?=\2\s*\))/gi,
-          (_, start, quote, address) => start + quote + inFolder(address),
-        )
-      : text
+  /** Libraries also hand over objects, such as `TrustedHTML`. What needs no change stays as it is. */
+  const changeText = (change) => (value) => {
+    const text = String(value)
+    const changed = change(text)
+    return changed === text ? value : changed
+  }
+  const inStyle = changeText((text) =>
+    text.replace(/(\burl\(\s*(["']?))(?!data:)(.*?)(?=\2\s*\))/gi, (all, before, _, address) => {
+      const plain = address.replace(/\\(?=\W)/g, '') // Safari escapes slashes in variables
+      const changed = inFolder(plain)
+      if (changed === plain) return all
+      return before + changed.replace(/[()']/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+    }),
+  )
+  /** What the game reads back is what it has written. */
+  const written = new Map(game.written)
+  const isAddress = (name) => /^(?:src|srcset|poster|data|(?:xlink:)?href)$/i.test(name)
   const inAttribute = (name, value) => {
-    if (/^style$/i.test(name)) return inStyle(value)
-    if (/^srcset$/i.test(name)) return String(value).replace(/[^\s,]+/g, (part) => inFolder(part))
-    return /^(?:src|poster|data|(?:xlink:)?href)$/i.test(name) ? inFolder(value) : value
+    if (!isAddress(name)) return value
+    const isList = /^srcset$/i.test(name)
+    const changed = isList ? changeText((list) => list.replace(/[^\s,]+/g, inFolder))(value) : inFolder(value)
+    if (changed !== value) written.set(changed, String(value))
+    return changed
   }
   // The address of a link may be a route of the game, which reads it when the link is clicked.
-  // Svelte, Lit and Vue hand it over as `TrustedHTML`.
-  const inMarkup = (markup) => {
-    const changed = inStyle(String(markup)).replace(/<(?!a\s)[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi, (tag) =>
-      tag.replace(
-        /(\s(src|srcset|poster|data|(?:xlink:)?href|style)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/gi,
-        (_, start, name, value) => {
-          const [, quote, address] = /^(["']?)(.*?)\1$/s.exec(value)
-          return start + quote + inAttribute(name, address) + quote
-        },
-      ),
-    )
-    return changed === String(markup) ? markup : changed
-  }
+  const inMarkup = changeText((markup) =>
+    markup.replace(/<(?!a\s)[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi, (tag) =>
+      tag.replace(/(\s([^\s=>"']+)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/gi, (_, before, name, value) => {
+        const [, quote, address] = /^(["']?)(.*?)\1$/s.exec(value)
+        return before + quote + inAttribute(name, address) + quote
+      }),
+    ),
+  )
+  const inSelector = changeText((selector) =>
+    selector.replace(
+      /\[\s*(src|poster|data|href)\s*(\^?=)\s*(["']?)(.*?)\3\s*\]/gi,
+      (all, name, sign, _, address) => {
+        const isMeant = (text) => (sign === '=' ? text === address : text.startsWith(address))
+        const others = [...written].filter(([, text]) => isMeant(text))
+        const selectors = others.map(([changed]) => `[${name}=${JSON.stringify(changed)}]`)
+        return selectors.length > 0 ? `:is(${[all, ...selectors].join()})` : all
+      },
+    ),
+  )
 
   /** `run` calls what was there with other values. Frozen objects stay as they are. */
   const replaceCall = (owner, name, call) => {
@@ -85,16 +111,21 @@ export function findFilesInFolder(game) {
   changeValue(self.Worklet?.prototype, 'addModule', 0, inFolder)
   changeValue(self, 'FontFace', 1, inStyle)
   if (game.tuning && location.protocol === 'file:') {
-    const { pathname } = new URL(game.tuning.file, folder)
+    const pathOf = (address) => {
+      try {
+        return new URL(inFolder(address), document.baseURI).pathname
+      } catch {} // `fetch` says what is wrong with it
+    }
     replaceCall(self, 'fetch', (values, run) => {
-      const url = new URL(inFolder(values[0]?.url ?? values[0]), document.baseURI)
-      return url.pathname === pathname ? Promise.resolve(new Response(game.tuning.text)) : run(values)
+      const isTuning = pathOf(values[0]?.url ?? values[0]) === pathOf(folder.href + game.tuning.file)
+      return isTuning ? Promise.resolve(new Response(game.tuning.text)) : run(values)
     })
   }
 
   // A worker made of a blob gets this script, too. One with a file of its own has it there.
   const blobs = new Map()
-  const script = `(${String(findFilesInFolder)})(${JSON.stringify({ ...game, folder: folder.href })});`
+  const ownGame = { ...game, folder: folder.href, written: undefined }
+  const script = `(${String(findFilesInFolder)})(${JSON.stringify(ownGame)});`
   replaceCall(URL, 'createObjectURL', (values, run) => {
     const address = run(values)
     if (values[0] instanceof Blob) blobs.set(address, { blob: values[0], run })
@@ -113,58 +144,63 @@ export function findFilesInFolder(game) {
 
   // `import(address)` can't be replaced.
   if (game.mapsImports) {
-    const imports = { '/': folder.href, [game.base]: folder.href, [folder.href]: folder.href }
+    const imports = Object.fromEntries(roots.map((root) => [root, folder.href]))
     const map = Object.assign(document.createElement('script'), { type: 'importmap' })
     map.textContent = JSON.stringify({ imports })
     document.currentScript.after(map)
   }
-  const { CSSStyleDeclaration, CSSStyleSheet, Element, HTMLElement } = self
+  const { Document, DocumentFragment, Element } = self
   for (const name of 'Image Media Video Source Track Script IFrame Embed Object Link Input'.split(' '))
     for (const attribute of ['src', 'srcset', 'poster', 'data', 'href'])
       changeProperty(self[`HTML${name}Element`], attribute, (value) => inAttribute(attribute, value))
   for (const name of ['setAttribute', 'setAttributeNS'])
     replaceCall(Element.prototype, name, (values, run, element) => {
-      const value = values.at(-1)
       const isLink = /^a(?:rea)?$/i.test(element.localName)
-      run(isLink ? values : [...values.slice(0, -1), inAttribute(values.at(-2), value)])
+      run(isLink ? values : [...values.slice(0, -1), inAttribute(values.at(-2), values.at(-1))])
     })
+  replaceCall(Element.prototype, 'getAttribute', (values, run) => {
+    const value = run(values)
+    return isAddress(values[0]) ? (written.get(value) ?? value) : value
+  })
+  for (const type of [Document, DocumentFragment, Element])
+    for (const name of ['querySelector', 'querySelectorAll', 'matches', 'closest'])
+      changeValue(type.prototype, name, 0, inSelector)
+
   for (const name of ['innerHTML', 'outerHTML']) changeProperty(Element, name, inMarkup)
   changeProperty(self.ShadowRoot, 'innerHTML', inMarkup)
   changeValue(Element.prototype, 'insertAdjacentHTML', 1, inMarkup)
+  changeValue(self.Range.prototype, 'createContextualFragment', 0, inMarkup)
+  changeValue(self.DOMParser.prototype, 'parseFromString', 0, inMarkup)
   changeValue(document, 'write', 0, inMarkup)
 
-  changeProperty(CSSStyleDeclaration, 'cssText', inStyle)
-  changeValue(CSSStyleDeclaration.prototype, 'setProperty', 1, inStyle)
-  changeValue(CSSStyleSheet.prototype, 'insertRule', 0, inStyle)
-  // Bundlers put styles into the page in many ways. Their pictures load when the page is drawn.
-  const styles = new MutationObserver((records) => {
-    for (const { target, addedNodes } of records)
-      for (const element of [target, ...addedNodes]) {
-        const text = element.localName === 'style' ? element.textContent : ''
-        const changed = inStyle(text)
-        if (changed !== text) element.textContent = changed
+  if (game.makesStyles) {
+    // Code makes styles in many ways. Their pictures load when the page is drawn, which is after this.
+    const changeStyle = (node) => {
+      if (node.localName === 'style') return node.childNodes.forEach(changeStyle)
+      const isText = node.parentNode?.localName === 'style'
+      const [owner, name] = isText ? [node, 'data'] : [node.style ?? {}, 'cssText']
+      const changed = inStyle(owner[name])
+      if (changed !== owner[name]) owner[name] = changed
+    }
+    const observer = new MutationObserver((records) => {
+      for (const { type, target, addedNodes } of records) {
+        if (type !== 'childList') changeStyle(target)
+        for (const node of addedNodes) {
+          changeStyle(node)
+          node.querySelectorAll?.('style, [style*="url("]').forEach(changeStyle)
+        }
       }
-  })
-  styles.observe(document.head, { childList: true, subtree: true })
-  // Chromium has no setter for `style.backgroundImage`, so it is read before the page is drawn.
-  const used = new Set()
-  const changeUsed = () => {
-    for (const style of used)
-      for (const name of ['background-image', 'border-image-source', 'mask-image', 'cursor']) {
-        const value = style.getPropertyValue(name)
-        const changed = inStyle(value)
-        if (changed !== value) style.setProperty(name, changed, style.getPropertyPriority(name))
-      }
-    used.clear()
+    })
+    const observe = (root) => {
+      const options = { subtree: true, childList: true, characterData: true, attributeFilter: ['style'] }
+      observer.observe(root, options)
+      return root
+    }
+    observe(document)
+    replaceCall(Element.prototype, 'attachShadow', (values, run) => observe(run(values)))
+    for (const name of ['insertRule', 'replace', 'replaceSync'])
+      changeValue(self.CSSStyleSheet.prototype, name, 0, inStyle)
   }
-  const property = Reflect.getOwnPropertyDescriptor(HTMLElement.prototype, 'style')
-  const get = function () {
-    const style = Reflect.apply(property.get, this, [])
-    if (used.size === 0) void Promise.resolve().then(changeUsed)
-    used.add(style)
-    return style
-  }
-  Reflect.defineProperty(HTMLElement.prototype, 'style', { ...property, get })
 
   // As `location = '/level2.html'` and links do.
   self.navigation?.addEventListener('navigate', (event) => {
@@ -177,4 +213,11 @@ export function findFilesInFolder(game) {
       Object.assign(document.createElement('a'), { href: address, download }).click()
     else location[event.navigationType === 'replace' ? 'replace' : 'assign'](address)
   })
+  if (self.navigation) return
+  // Older browsers tell of links and forms only. A game that follows them itself has prevented it by now.
+  for (const [type, name] of Object.entries({ click: 'href', submit: 'action' }))
+    self.addEventListener(type, (event) => {
+      const element = event.composedPath()[0].closest?.(`a[${name}], form[${name}]`)
+      if (element && !event.defaultPrevented) element.setAttribute(name, inFolder(element.getAttribute(name)))
+    })
 }

@@ -17,25 +17,39 @@ const PARTS = new RegExp(
   `<!--.*?-->|(<(script|style)\\b${ATTRIBUTES}>)(.*?)(?=</\\2)|<[a-z]${ATTRIBUTES}>`,
   'gis',
 )
-/** In quotes an address may have blanks. */
-const ADDRESS = `(?:(?<=")/[^"]*|(?<=')/[^']*|/[^\\s"'>)]*)`
+/** From the root or upwards. In quotes an address may have blanks. */
+const ADDRESS = `(?:(?<=")[./][^"]*|(?<=')[./][^']*|[./][^\\s"'>)]*)`
 const TAG_ADDRESS = new RegExp(`(?<=\\s(?:src|poster|data|(?:xlink:)?href)\\s*=\\s*["']?)${ADDRESS}`, 'gi')
 const PICTURE_LIST = /(?<=\ssrcset\s*=\s*)(?:"[^"]*"|'[^']*')/gi
 const STYLE_ADDRESS = new RegExp(`(?<=\\burl\\(\\s*(?:["']|&quot;)?|@import\\s*["'])${ADDRESS}`, 'gi')
 /** Not that of Pixi's `Sprite.from("/fox.png")`. */
-const IMPORTED_ADDRESS = /(?<=(?<![.@\w$])(?:(?:from|import)\s*["']|import\(\s*["'`]))\/[^"'`$]*/g
+const IMPORTED_ADDRESS = /(?<=(?<![.@\w$])(?:(?:from|import)\s*["']|import\(\s*["'`]))[./][^"'`$]*/g
+/** As in `location.href = "/level2.html"`: not every browser tells the page's script where it leads. */
+const NEXT_PAGE =
+  /(?<=\blocation(?:\.href)?\s*=\s*["'`]|\blocation\.(?:assign|replace)\(\s*["'`])[./][^"'`$]*(?=["'`](?!\s*\+))/g
 
 /** The folder from which SvelteKit's router counts its routes. A single-page build names the root of its server. */
-const SVELTEKIT_BASE = /(?<=\b__sveltekit_\w+\s*=\s*\{\s*base:\s*)"[^"]*"/g
+const SVELTEKIT_BASE = /(?<=\b__sveltekit_\w+\s*=\s*\{[^}]*?\bbase:\s*)"[^"]*"/g
 
-/** A text that begins with "/" and a name, or with "/" and a name's beginning. */
-const ROOT_TEXT = /["'`}=(]\\?\/([^"'`\\/?#$<>()+\n]+)(\$\{|["'`]\s*\+)?/g
+const UP = String.raw`(?:(?:\.\.?/)*\.\.)?`
+const IMPORT = String.raw`(?<![.@\w$])(?:(?:from|import)\s*|import\(\s*)`
+/** A text that begins with "/" or upwards, and goes on with a name or a name's beginning. Imports are relative by now. */
+const ROOT_TEXT = new RegExp(
+  String.raw`["'\`}=(](?<!${IMPORT}["'\`])\\?${UP}/([^"'\`\\/?#$<>()+\n]+)(\$\{|["'\`]\s*\+)?`,
+  'g',
+)
 /**
  * A start to which the code adds the rest: `"/" + name`, but not `folder + "/" + name`; `root = "/"`, `{ BASE_URL: "/" }`,
  * `setBaseURL("/")` and `location.origin`. Also the way back to the first page, as `location.href = "/"`.
  */
-const ROOT_ALONE =
-  /(?<!\+\s*)["'`]\/(?:["'`]\s*\+|\$\{)|(?:(?<![=!])[=:?|]|\b(?:location\.\w+|\w*(?:root|path|url|base))\()\s*["'`]\/["'`?#]|\blocation\.origin\b/i
+const ROOT_ALONE = new RegExp(
+  [
+    String.raw`(?<!\+\s*)["'\`]${UP}/(?:["'\`]\s*\+|\$\{)`,
+    String.raw`(?:(?<![=!])[=:?|]|\b(?:location\.\w+|\w*(?:root|path|url|base))\()\s*["'\`]${UP}/["'\`?#]`,
+    String.raw`\blocation\.origin\b`,
+  ].join('|'),
+  'i',
+)
 
 /** Whether a text may hold an address from the root that leads to a file of the game. */
 export function namesFiles(text: string, { names, base }: GamePlace): boolean {
@@ -61,53 +75,82 @@ export function relativeCode(text: string, path: string, place: GamePlace): stri
   return text.replace(IMPORTED_ADDRESS, (address) => relativeAddress(address, path, place))
 }
 
+/** Makes the ways to other pages relative. `from`: the page on which the code runs. */
+export function relativeNextPages(text: string, from: string, place: GamePlace): string {
+  return text.replace(NEXT_PAGE, (address) => relativeLink(address, from, place))
+}
+
 /** `changed`: the files whose `integrity` doesn't hold any more. */
 export function relativePage(text: string, path: string, place: GamePlace, changed: string[] = []): string {
   const from = pathOfAddresses(text, path, place)
   if (from === undefined) return text
   const relative = (address: string) => relativeAddress(address, from, place)
   const inTag = (tag: string) => {
-    // A link to another name than a file's may be a route of the game, which reads the address itself.
-    if (/^<a\s/i.test(tag))
-      return tag.replace(TAG_ADDRESS, (address) => (isPage(address, place) ? relative(address) : address))
+    if (/^<a\s/i.test(tag)) return tag.replace(TAG_ADDRESS, (address) => relativeLink(address, from, place))
     const own = /^<base\s/i.test(tag) ? (address: string) => relativeAddress(address, path, place) : relative
     const result = relativeStyle(tag, from, place)
       .replace(TAG_ADDRESS, own)
-      .replace(PICTURE_LIST, (list) => list.replace(/(?<=["',]\s*)\/[^\s,"']*/g, relative))
+      .replace(PICTURE_LIST, (list) => list.replace(/(?<=["',]\s*)[./][^\s,"']*/g, relative))
     return changed.some((file) => tag.includes(basename(file)))
       ? result.replace(/\sintegrity\s*=\s*("[^"]*"|'[^']*'|[^\s>]+)/i, '')
       : result
   }
-  return text.replace(PARTS, (part: string, tag?: string, kind?: string, content = '') => {
+  const page = text.replace(PARTS, (part: string, tag?: string, kind?: string, content = '') => {
     if (part.startsWith('<!--')) return part
     if (!tag) return inTag(part)
     if (kind!.toLowerCase() === 'style') return inTag(tag) + relativeStyle(content, from, place)
-    if (/\btype\s*=\s*["']?importmap/i.test(tag)) return tag + content.replace(/(?<=")\/[^"]*/g, relative)
+    if (/\btype\s*=\s*["']?importmap/i.test(tag)) return tag + content.replace(/(?<=")[./][^"]*/g, relative)
     const code = content.replace(
       SVELTEKIT_BASE,
       `new URL('${topFrom(path)}', location).pathname.slice(0, -1)`,
     )
     return inTag(tag) + relativeCode(code, from, place)
   })
+  return relativeNextPages(page, from, place)
+}
+
+/** The addresses that `relativePage` has changed in a page's tags, each with what the page had. */
+export function changedAddresses(before: string, after: string): [string, string][] {
+  const addressesOf = (page: string) =>
+    Array.from(page.matchAll(TAG_ADDRESS), ([address]) => Buffer.from(address, 'latin1').toString())
+  const written = addressesOf(before)
+  return addressesOf(after).flatMap((address, at) =>
+    address === written[at] ? [] : [[address, written[at]!] as [string, string]],
+  )
 }
 
 /** The file, or with a `<base>` the folder, from which a page's addresses count. `undefined` for one elsewhere. */
-function pathOfAddresses(text: string, path: string, { base }: GamePlace) {
-  const href = /<base\s[^>]*?\bhref\s*=\s*["']?([^"'\s>]*)/i.exec(text)?.[1] ?? ''
-  const url = new URL(href, `http://game${base}${path}`)
+export function pathOfAddresses(text: string, path: string, { base }: GamePlace): string | undefined {
+  const url = new URL(baseOfPage(text), `http://game${base}${path}`)
   return url.host === 'game' ? url.pathname.slice(url.pathname.startsWith(base) ? base.length : 1) : undefined
 }
 
-/** The address as seen from a file, or as it is when it isn't the game's. */
+/** What its `<base>` says. */
+export function baseOfPage(text: string): string {
+  return /<base\s[^>]*?\bhref\s*=\s*["']?([^"'\s>]*)/i.exec(text)?.[1] ?? ''
+}
+
+/** The address as seen from a file, or as it is when it isn't the game's or leads there already. */
 function relativeAddress(address: string, from: string, { names, base }: GamePlace) {
-  const path = address.slice(address.startsWith(base) ? base.length : 1)
-  const isOfGame = !address.startsWith('//') && names.has(fileName(path.replace(/\/.*/s, '')))
+  const path = pathFromRoot(address, from, base)
+  const isOfGame = path !== undefined && names.has(fileName(path.replace(/\/.*/s, '')))
   return isOfGame ? topFrom(from) + path : address
 }
 
-function isPage(address: string, { files, base }: GamePlace) {
-  const path = fileName(address.slice(address.startsWith(base) ? base.length : 1))
-  return [path, `${path}index.html`, `${path}/index.html`].some((file) => files.has(file))
+/** A link to another name than a file's may be a route of the game, which reads the address itself. */
+function relativeLink(address: string, from: string, place: GamePlace) {
+  const path = fileName(pathFromRoot(address, from, place.base) ?? '')
+  const isPage = [path, `${path}index.html`, `${path}/index.html`].some((file) => place.files.has(file))
+  return isPage ? relativeAddress(address, from, place) : address
+}
+
+/** As on a server, nothing lies above the root. `undefined` for other hosts, and for what needs no root. */
+function pathFromRoot(address: string, from: string, base: string) {
+  if (address.startsWith('//')) return undefined
+  if (address.startsWith('/')) return address.slice(address.startsWith(base) ? base.length : 1)
+  const [way = ''] = /^(?:\.\.?\/)*/.exec(address) ?? []
+  const isAbove = way.split('../').length > from.split('/').length
+  return (isAbove && address.slice(way.length)) || undefined
 }
 
 /** A file's name, as an address in a text that was read as Latin-1 has it. */
