@@ -1,11 +1,15 @@
 import { readdir, realpath } from 'node:fs/promises'
+import { join } from 'node:path'
+import { BUILD_FOLDERS } from '#shared/projects/project-layout.ts'
 import { isExcludedDirectory } from '#shared/projects/shown-folders.ts'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
+import { entryStatus } from '../../core/files/real-folder.ts'
+import { isUnder } from '../../core/files/slash-path.ts'
 import { Threads } from '../../core/threads.ts'
 import { readProjectAssets } from '../asset-registry/index.ts'
 import type { ListingWork } from './listing-thread.ts'
-import { presentBuildFolders } from './own-build-folders.ts'
+import { presentBuildFolders, readOwnBuildFolders } from './own-build-folders.ts'
 import { readFolder, type ListedWorkspace, type ShownFolder } from './read-folder.ts'
 import { resolveWorkspaceDirectory, WorkspaceError } from './resolve.ts'
 
@@ -13,6 +17,8 @@ import { resolveWorkspaceDirectory, WorkspaceError } from './resolve.ts'
 const BATCH = 16
 /** Entries of a folder that are read in about a millisecond. Starting a thread for them would take 200. */
 const SMALL_FOLDER = 200
+/** The same for the list of what git tracks, in bytes: about 5,000 files. */
+const SMALL_GIT_INDEX = 500_000
 const threads = new Threads<ListingWork>(new URL('listing-thread.ts', import.meta.url))
 const { compare } = new Intl.Collator()
 
@@ -21,11 +27,11 @@ const { compare } = new Intl.Collator()
  * or all files of the workspace with the folders that hold none.
  */
 export async function listWorkspaceFiles(workspace: string, directory?: string): Promise<WorkspaceFile[]> {
-  const listed = { root: await realpath(workspace), ownBuildFolders: await ownBuildFolders(workspace) }
-  const files =
-    directory === undefined
-      ? await listAll(listed)
-      : await listFolder(listed, directory.replaceAll('\\', '/'))
+  const path = directory?.replaceAll('\\', '/')
+  const isElsewhere = path && !BUILD_FOLDERS.some((folder) => isUnder(path, folder))
+  const own = isElsewhere ? [] : await ownBuildFolders(workspace)
+  const listed = { root: await realpath(workspace), ownBuildFolders: own }
+  const files = path === undefined ? await listAll(listed) : await listFolder(listed, path)
   await addRecords(workspace, files)
   return files.sort((a, b) => compare(a.path, b.path))
 }
@@ -36,7 +42,8 @@ export async function listWorkspaceFiles(workspace: string, directory?: string):
  */
 export async function ownBuildFolders(workspace: string): Promise<string[]> {
   if ((await presentBuildFolders(workspace)).length === 0) return []
-  return threads.run('readOwnBuildFolders', workspace)
+  const isLarge = ((await entryStatus(join(workspace, '.git/index')))?.size ?? 0) > SMALL_GIT_INDEX
+  return isLarge ? threads.run('readOwnBuildFolders', workspace) : readOwnBuildFolders(workspace)
 }
 
 async function listFolder(workspace: ListedWorkspace, path: string): Promise<WorkspaceFile[]> {

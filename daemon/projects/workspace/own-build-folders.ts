@@ -21,7 +21,7 @@ const MAX_FILE_BYTES = 1024 * 1024
 
 /**
  * Which of the folders at a workspace's root that are named like a build's output hold the game's own files: git tracks
- * something in them, or the page loads from them and no build script makes them. Call it in a thread.
+ * something in them, or the page loads from them and no build script makes them. For a large repository it needs a thread.
  */
 export async function readOwnBuildFolders(workspace: string): Promise<string[]> {
   const present = await presentBuildFolders(workspace)
