@@ -422,6 +422,7 @@ describe('building', () => {
     const project = await game({
       ...builtBy(''),
       'dist/index.html': '<link href="/my-game/a.css"><script src="/my-game/js/a.js"></script>',
+      'dist/page.html': '<base href="/my-game/"><script src="js/a.js"></script>',
       'dist/a.css': 'b { background: url(/my-game/js/a.png) }',
       'dist/js/a.js': '',
     })
@@ -429,6 +430,9 @@ describe('building', () => {
     await (await builder()).buildFolder(project, folder)
     expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe(
       '<link href="./a.css"><script src="./js/a.js"></script>',
+    )
+    expect(await readFile(join(folder, 'page.html'), 'utf8')).toBe(
+      '<base href="./"><script src="js/a.js"></script>',
     )
     expect(await readFile(join(folder, 'a.css'), 'utf8')).toBe('b { background: url(./js/a.png) }')
   })

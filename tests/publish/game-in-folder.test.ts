@@ -1,3 +1,4 @@
+import { symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
@@ -7,7 +8,6 @@ import { LoopbackFileServer } from '../../daemon/publish/loopback-file-server.ts
 import { launchChromium } from '../support/launch-chromium.ts'
 import { folderWith, temporaryFolder } from '../support/temporary-folder.ts'
 import { testEnvironment } from '../support/test-service.ts'
-import { builtBy } from './games.ts'
 
 const GAME = {
   'index.html': `<!doctype html><html><head>
@@ -139,14 +139,15 @@ test('a game finds its files in a folder, however it makes their addresses', asy
 
 test('a game that was built for a folder of its own also plays in another, and once it was brought back', async () => {
   const { page, exported, open } = await playInFolders()
-  const leap = await exported(
-    await folderWith({
-      ...builtBy(''),
-      'dist/index.html': '<base href="/leap/"><script src="game.js"></script>',
-      'dist/game.js': `fetch('/leap/levels/1.json').then((file) => { document.title = file.statusText })`,
-      'dist/levels/1.json': {},
-    }),
-  )
+  const project = await folderWith({
+    'package.json': { type: 'module', scripts: { build: 'vite build' } },
+    'vite.config.js': `export default { base: '/leap/' }`,
+    'index.html': '<script type="module" src="/game.js"></script>',
+    'game.js': `fetch('/leap/levels/1.json').then((file) => { document.title = file.statusText })`,
+    'public/levels/1.json': {},
+  })
+  await symlink(join(import.meta.dirname, '../../node_modules'), join(project, 'node_modules'))
+  const leap = await exported(project)
   for (const folder of [leap, await exported(leap)]) {
     await open(folder)
     await page.waitForFunction(`document.title === 'OK'`)

@@ -85,7 +85,7 @@ export class GameBuilds {
         throw cause instanceof InstallRefusedError ? new PublishError(cause.message, 409, { cause }) : cause
       })
     }
-    const args = packageManagerRunArguments(manager, 'build', buildScriptArguments(script))
+    const args = packageManagerRunArguments(manager, 'build', await buildScriptArguments(script, source))
     const startedAt = Date.now()
     await this.#run(manager, args, source, signal)
     const output = await builtOutput(source)
@@ -138,10 +138,17 @@ function buildFailure(program: ProjectProgram, manager: ProjectPackageManager) {
   return withCode('build_failed', new PublishError(message), { exit })
 }
 
-/** Vite's own template has its page load everything from the root of the server, but games are served from a folder. */
-function buildScriptArguments(script: string): string[] {
+/**
+ * Vite's own template has its page load everything from the root of the server, but games are served from a folder. A base
+ * that the game has chosen stays, since its code may name it too.
+ */
+async function buildScriptArguments(script: string, source: string): Promise<string[]> {
   const endsWithVite = /(?:^|[\s/])vite\s+build(?:\s[^&|;]*)?$/.test(script.trim())
-  return endsWithVite && !/\s--base\b/.test(script) ? ['--base=./'] : []
+  if (!endsWithVite || /\s--base\b/.test(script)) return []
+  const [config = 'vite.config.*'] = /(?<=\s(?:--config|-c)[\s=])\S+/.exec(script) ?? []
+  for await (const path of glob(config, { cwd: source }))
+    if (/\bbase\s*[:,]/.test(await readProjectText(join(source, path)))) return []
+  return ['--base=./']
 }
 
 function timedOut(manager: ProjectPackageManager, args: string[]) {
