@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { passRequestsTo, sharedInterface } from '../../support/browser.ts'
 import { openCanvasWindow } from '../../support/canvas-window.ts'
-import { node } from '../../support/canvas/canvas-boards.ts'
+import { boardFile, node } from '../../support/canvas/canvas-boards.ts'
 import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface()
@@ -28,6 +28,50 @@ test('a text that a model is writing outlives a reload, and so does what it repl
   await page.keyboard.press('Control+z')
   await expect.poll(async () => (await savedNodes())[0]!.data).toMatchObject({ text: 'My words.' })
 })
+
+test.each([
+  { way: 'an undo', cut: 'Delete', back: 'Control+z' },
+  { way: 'an undo before it came', cut: 'Delete', back: 'Control+z', early: true },
+  { way: 'a paste on another board', cut: 'Control+x', back: 'Control+v', board: 'other' },
+  { way: 'a paste there before it came', cut: 'Control+x', back: 'Control+v', board: 'other', early: true },
+])(
+  'a text that a model writes for a node that is gone comes with $way',
+  async ({ cut, back, board, early }) => {
+    const [asked, written] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+    const { page, nodeOf, surface, read, write } = await openCanvasWindow(app, {
+      nodes: [node('poem', 'text', { text: 'My words.', instruction: 'Write of the fox' })],
+      aside: () => {
+        asked.resolve()
+        return { text: 'The fox leaps.', until: written.promise }
+      },
+    })
+    const boards = ['main', 'other'].map((id) => ({ id, name: id }))
+    await write('boards/other.json', { ...boardFile([]), id: 'other' })
+    await write('index.json', { version: 1, boards, documents: [] })
+    await nodeOf('poem').click()
+    await page.locator('.canvas-run-button').click()
+    await asked.promise
+    await nodeOf('poem').locator('.canvas-node-label').click()
+    const answered = page.waitForResponse(/text\/generate/)
+    await page.keyboard.press(cut)
+    await nodeOf('poem').waitFor({ state: 'detached' })
+    if (!early) {
+      written.resolve()
+      await answered
+    }
+    if (board) {
+      await page.getByRole('button', { name: 'Board: main' }).click()
+      await page.getByText(board, { exact: true }).last().click()
+      await page.getByRole('button', { name: `Board: ${board}` }).waitFor()
+      await surface.click({ position: { x: 30, y: 500 } })
+    }
+    await page.keyboard.press(back)
+    await nodeOf('poem').waitFor()
+    written.resolve()
+    const saved = async () => JSON.parse(await read(`boards/${board ?? 'main'}.json`)).nodes[0].data
+    await expect.poll(saved).toMatchObject({ text: 'The fox leaps.' })
+  },
+)
 
 test("what another window writes in a node stays when a model's text for it comes", async () => {
   const [asked, written] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]

@@ -141,16 +141,49 @@ interface TextOrder {
   inputs?: string
 }
 
-async function receiveText(session: BoardSession, id: string, order: TextOrder, query?: ResumeQuery) {
+interface OrderedText {
+  order: TextOrder
+  answer: ReturnType<typeof generateCanvasText>
+}
+
+/** Texts that no node has received yet, by project and node. One that was deleted or cut gets its own when it returns. */
+const unreceivedTexts = new Map<string, OrderedText>()
+
+const textKey = ({ projectId }: BoardSession, id: string) => `${projectId} ${id}`
+
+function receiveText(session: BoardSession, id: string, order: TextOrder, query?: ResumeQuery) {
+  const text = { order, answer: generateCanvasText(session.projectId, order.request, query) }
+  unreceivedTexts.set(textKey(session, id), text)
+  return showText(session, id, text)
+}
+
+/** Gives the nodes that have come to the board, by an undo or a paste, what was written for them meanwhile. */
+export function takeUpTexts(session: BoardSession, before: BoardSession['state']['nodes']) {
+  if (unreceivedTexts.size === 0) return
+  const known = nodesById(before)
+  for (const { id, type, data } of session.state.nodes) {
+    const text = known.has(id) ? undefined : unreceivedTexts.get(textKey(session, id))
+    if (!text || type !== 'text' || session.state.requesting.has(id)) continue
+    const { order } = text
+    const isAskedFor = data.instruction.trim() === order.request.instruction && data.text === order.text
+    if (isAskedFor) whileRequesting(session, id, undefined, () => showText(session, id, text)).catch(() => {}) // it shows on the node
+  }
+}
+
+async function showText(session: BoardSession, id: string, text: OrderedText) {
+  const { order } = text
+  const { history } = session
   const key = writingKey(session, id)
-  const { projectId, history } = session
   writeStored(key, JSON.stringify(order))
-  const answer = await generateCanvasText(projectId, order.request, query).catch((error: unknown) => {
+  const answer = await text.answer.catch((error: unknown) => {
+    unreceivedTexts.delete(textKey(session, id))
     // Without an answer, which is how a reload ends the request, the service goes on.
     if (error instanceof ApiError) writeStored(key, undefined)
     throw error
   })
   writeStored(key, undefined)
+  if (!session.node(id)) return
+  unreceivedTexts.delete(textKey(session, id))
   // Another window may have received it first.
   if (![order.text, answer.text].includes(textOf(session, id)))
     return session.setNodeError(id, t('assetCanvas.textChanged'))

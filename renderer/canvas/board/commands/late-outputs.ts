@@ -1,6 +1,7 @@
 import type { CanvasGenerationJob } from '#shared/media/media-job.ts'
 import { nodeAssetId } from '../../model/editor-node.ts'
 import type { WholeBoardSession } from '../state/whole-board-session.ts'
+import { takeUpTexts } from './generation.ts'
 
 /**
  * Puts what was generated for a deleted node onto it when it comes back. The service does so only when it found no node
@@ -21,6 +22,7 @@ export function followLateOutputs(session: WholeBoardSession): () => void {
   }
   return session.store.subscribe((state, before) => {
     if (state.jobs !== before.jobs || state.nodes !== before.nodes) check()
+    if (state.nodes !== before.nodes) takeUpTexts(session, before.nodes)
   })
 }
 
