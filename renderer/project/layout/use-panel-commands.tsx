@@ -30,8 +30,11 @@ export function usePanelCommands(layout: PanelLayoutControls | undefined, nodes:
         run: () => {
           layout.show(panel)
           if (panel === 'chat') return focusComposer(projectWindow)
-          // The panel may have taken the place of what had the focus.
-          requestAnimationFrame(() => hasLostFocus() && focusTab(nodes.of(panel).body))
+          // The panel may have taken the place of what had the focus, also of the panel whose tab had it.
+          requestAnimationFrame(() => {
+            if (hasLostFocus() || document.activeElement?.matches('[role="tab"]'))
+              focusTab(nodes.of(panel).body)
+          })
         },
       }
     })
