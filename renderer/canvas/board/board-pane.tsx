@@ -7,6 +7,7 @@ import { Button } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { EmptyState } from '../../ui/kit/messages.tsx'
 import { LoadingState, Spinner } from '../../ui/kit/waiting.tsx'
+import { touchCanvas } from '../flow/active-canvas.ts'
 import { viewTransition } from '../flow/viewport.ts'
 import { BoardDialogs } from './board-dialogs.tsx'
 import './board-pane.css'
@@ -44,9 +45,11 @@ export function BoardPane({ session, flow, overlay, expandedDocument, children }
   const [surface, setSurface] = useState<HTMLElement | null>(null)
   useLayoutEffect(() => session.attach({ surface: surface ?? undefined }), [session, surface])
   const dropping = useBoardInput(session, surface)
+  const touch = () => surface && touchCanvas(surface)
 
   return (
-    <div className="canvas-pane">
+    // React also brings the events of the board's menus and dialogs.
+    <div className="canvas-pane" onPointerDownCapture={touch} onFocusCapture={touch}>
       <div
         ref={setSurface}
         className={classes(

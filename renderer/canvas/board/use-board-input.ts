@@ -9,7 +9,7 @@ import {
   hasDraggedFiles,
   readDroppedEntries,
 } from '../../widgets/composer/attachments/dropped-files.ts'
-import { isActiveCanvas, isCoveredByModal } from '../flow/active-canvas.ts'
+import { isActiveCanvas, isCoveredByModal, isForCanvas } from '../flow/active-canvas.ts'
 import { keepsKeys, undoRedoForKey } from '../flow/canvas-keys.ts'
 import { parseClipboardNodes, readClipboardNodes } from '../transfer/node-clipboard.ts'
 import { copyNodes, cutNodes, duplicateNodes, pasteNodes } from './commands/clipboard.ts'
@@ -67,8 +67,7 @@ function boardPoint({ flow }: BoardSession, point: XYPosition) {
 }
 
 function isForBoard(session: BoardSession, surface: HTMLElement, target: EventTarget | null) {
-  const isInside = target instanceof Node && surface.contains(target)
-  return isInside && !keepsKeys(target) && session.state.status === 'ready'
+  return isForCanvas(surface, target) && !keepsKeys(target) && session.state.status === 'ready'
 }
 
 /**

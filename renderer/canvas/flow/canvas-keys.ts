@@ -1,7 +1,13 @@
 import { useReactFlow, useReactFlowStoreApi } from '@xyflow/react'
 import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
 import { isFreeFocus } from '../../ui/behavior/lost-focus.ts'
-import { CANVAS_SURFACE, isActiveCanvas, isCoveredByModal, wasAnyCanvasTouched } from './active-canvas.ts'
+import {
+  CANVAS_SURFACE,
+  isActiveCanvas,
+  isCoveredByModal,
+  isForCanvas,
+  wasAnyCanvasTouched,
+} from './active-canvas.ts'
 
 const INTERACTIVE_SELECTOR =
   'input, textarea, select, [contenteditable], button, a, summary, video, audio, [role="button"], [role="slider"], [role="textbox"], .nokey'
@@ -80,7 +86,8 @@ export function DeleteKeyHandler() {
     if (!canvas || !DELETE_KEYS.includes(event.key) || event.repeat || !isPlainKey(event)) return
     if (target instanceof Element && target.closest('input, select, textarea, [contenteditable], .nokey'))
       return
-    if (!isActiveCanvas(canvas) || isCoveredByModal(canvas)) return
+    if (!isForCanvas(canvas.closest(CANVAS_SURFACE) ?? canvas, target ?? null) || isCoveredByModal(canvas))
+      return
     void flow.deleteElements({
       nodes: flow.getNodes().filter(({ selected }) => selected),
       edges: flow.getEdges().filter(({ selected }) => selected),

@@ -6,6 +6,7 @@ import { openCanvasWindow } from '../../support/canvas-window.ts'
 import { boardFile, node, nodeRef } from '../../support/canvas/canvas-boards.ts'
 import { canvasFolder } from '../../support/canvas/canvas-store.ts'
 import { startMediaProviders, testPicture } from '../../support/media/media-providers.ts'
+import { showPanel } from '../../support/project-window.ts'
 
 const app = sharedInterface()
 
@@ -75,6 +76,29 @@ test('nodes are dragged, copied, grouped and deleted, and each is one undo step,
   await page.getByRole('tab', { name: 'Canvas' }).click() // as after a look at another panel
   await page.keyboard.press('Control+Shift+z')
   await expect.poll(async () => (await savedNodes()).map(({ id }) => id)).toEqual(['a'])
+})
+
+test('keys are for the board until something else was touched, also after a menu or another panel', async () => {
+  const { page, surface, nodeOf } = await openCanvasWindow(app, {
+    nodes: [node('a', 'text', { text: 'Fox' }, at(0)), node('b', 'text', {}, at(400))],
+  })
+  await header(nodeOf('b')).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Delete' }).click()
+  await nodeOf('b').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+z')
+  await nodeOf('b').waitFor()
+
+  for (const panel of ['Code', 'Canvas']) await showPanel(page, panel)
+  await surface.waitFor()
+  await page.keyboard.press('Control+Shift+z')
+  await nodeOf('b').waitFor({ state: 'detached' })
+
+  await header(nodeOf('a')).click()
+  await page.getByRole('textbox', { name: 'Prompt', exact: true }).fill('make this onee')
+  await page.evaluate('document.activeElement.blur()') // as when a question takes the place of the prompt
+  await page.keyboard.press('Backspace')
+  await page.getByRole('textbox', { name: 'Prompt', exact: true }).focus()
+  expect(await nodeOf('a').count()).toBe(1)
 })
 
 test('a box selects nodes but not their edges, and a click on one of them brings its panel into view', async () => {

@@ -38,6 +38,14 @@ test('a picture is cropped, split into frames and composed into a GIF', async ()
     await tools.getByRole('button', { name: menu }).click()
     await tools.getByRole('menuitem', { name: item }).click()
   }
+  /** With the key alone, though the button that was pressed is gone. */
+  const undoAndRedo = async () => {
+    const count = await nodes.count()
+    await page.keyboard.press('Control+z')
+    await expect.poll(() => nodes.count()).toBeLessThan(count)
+    await page.keyboard.press('Control+Shift+z')
+    await expect.poll(() => nodes.count()).toBe(count)
+  }
   await nodes.locator('img').click()
   const end = async (shown: Locator) => {
     const { y, height } = (await shown.boundingBox())!
@@ -56,6 +64,8 @@ test('a picture is cropped, split into frames and composed into a GIF', async ()
   await page.getByText('200 × 200').waitFor()
   await page.getByRole('button', { name: 'Crop', exact: true }).click()
   await nodes.nth(1).waitFor()
+  await undoAndRedo()
+  await nodes.nth(1).locator('img').click()
 
   await choose('Split', '2 × 2')
   await expect.poll(() => page.locator('.react-flow__node.selected').count()).toBe(4)
@@ -65,6 +75,7 @@ test('a picture is cropped, split into frames and composed into a GIF', async ()
   await dialog.getByLabel('Frames per second').fill('5')
   await dialog.getByRole('button', { name: 'Create' }).click()
   await dialog.waitFor({ state: 'detached' })
+  await undoAndRedo()
 
   const { assets } = await ask<CanvasWorkspace>(`${canvas}/workspace`)
   const gif = assets.find(({ contentType }) => contentType === 'image/gif')!
