@@ -1,5 +1,6 @@
 import { useEffect, useReducer } from 'react'
 import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
+import { useKeptState } from '../../ui/behavior/use-kept-state.ts'
 import { useLastWhile } from '../../ui/behavior/use-last-while.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
 import { useProjectWindow, useWindowState } from '../window/use-project-window.ts'
@@ -23,15 +24,19 @@ export function CodePanel({ toolbarTarget, ...panel }: FilePanelProps & { toolba
   const projectWindow = useProjectWindow()
   const { projectId } = projectWindow
   const openFileRequest = useWindowState((state) => state.openFile)
+  const [lastShown, setLastShown] = useKeptState<string | undefined>(`code:${projectId}`, undefined)
   return (
     <CodeViewHost
       projectId={projectId}
       revision={usePanelRevision(panel)}
       enabled={panel.visible}
-      firstPath={projectWindow.state.shownFile}
+      firstPath={projectWindow.state.shownFile ?? (openFileRequest ? undefined : lastShown)}
       openFileRequest={openFileRequest}
       toolbarTarget={toolbarTarget}
-      onShown={(path) => projectWindow.set({ shownFile: path })}
+      onShown={(path) => {
+        projectWindow.set({ shownFile: path })
+        setLastShown(path)
+      }}
       onFilesChanged={panel.changedFiles.raise}
     />
   )

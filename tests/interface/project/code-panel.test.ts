@@ -108,6 +108,10 @@ test('files are created, renamed and deleted on disk, and the tree works by keyb
   expect(await page.evaluate(() => String(getSelection()).length)).toBe(262_144)
   await row(page, 'hero.png').click()
   await page.getByRole('img', { name: 'hero.png' }).waitFor()
+  await page.goto(page.url().replace(/#.*/, '#/'))
+  await page.getByRole('img', { name: 'hero.png' }).waitFor({ state: 'detached' })
+  await page.goBack()
+  await page.getByRole('img', { name: 'hero.png' }).waitFor()
 
   const choose = async (entry: string, item: string, name?: string) => {
     await row(page, entry).click({ button: 'right' })

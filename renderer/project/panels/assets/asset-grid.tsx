@@ -3,6 +3,7 @@ import { memo, useLayoutEffect, useState } from 'react'
 import { fileExtension } from '#shared/media/media-files.ts'
 import { t } from '../../../i18n/translate.ts'
 import { useElementSize } from '../../../ui/behavior/use-element-size.ts'
+import { keep, keptValue } from '../../../ui/behavior/use-kept-state.ts'
 import { CategoryMark } from '../../../ui/kit/marks.tsx'
 import { MediaTile } from '../../../ui/kit/media-tile.tsx'
 import { fileNameOf } from '../../../ui/markdown/workspace-path.ts'
@@ -47,9 +48,17 @@ export function AssetGrid({ assets, listKey, openPath, ...options }: AssetGridPr
     useFlushSync: false,
   })
   useLayoutEffect(() => rows.measure(), [rows, rowHeight])
+  const isMeasured = width > 0
   useLayoutEffect(() => {
-    scroller?.scrollTo(0, 0)
-  }, [scroller, listKey])
+    if (!scroller || !isMeasured) return
+    const place = `assets-place:${assets[0]!.projectId}`
+    const before = keptValue(place, { listKey, top: 0 })
+    scroller.scrollTo(0, before.listKey === listKey ? before.top : 0)
+    const note = () => keep(place, { listKey, top: scroller.scrollTop })
+    scroller.addEventListener('scroll', note, { passive: true })
+    return () => scroller.removeEventListener('scroll', note)
+    // oxlint-disable-next-line react/exhaustive-deps -- other assets of the same project leave the place as it is
+  }, [scroller, isMeasured, listKey])
 
   const visible = rows.getVirtualItems()
   const [first, last] = [visible[0], visible.at(-1)]

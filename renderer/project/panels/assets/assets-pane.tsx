@@ -4,6 +4,7 @@ import { onPluginsChanged } from '../../../client/plugin-changes.ts'
 import { listAssetSources, listProjectFiles } from '../../../client/requests/project-files.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
+import { useKeptState } from '../../../ui/behavior/use-kept-state.ts'
 import { useLastWhile } from '../../../ui/behavior/use-last-while.ts'
 import { Tabs } from '../../../ui/kit/tabs.tsx'
 import type { Asset } from '../../../widgets/media/assets/asset.ts'
@@ -43,15 +44,20 @@ export function AssetsPane({ projectId, shown, revision, onShowInCode, onFilesCh
   const assets = useMemo(() => files && projectAssets(projectId, files), [projectId, files])
   const sources = useAssetSources(projectId, shown)
 
-  const [tab, setTab] = useState<{ id: string; openPath?: string }>({ id: PROJECT_ASSETS_TAB })
+  const [tab, setTab] = useKeptState(`assets-tab:${projectId}`, PROJECT_ASSETS_TAB)
+  const [openPath, setOpenPath] = useState<string>()
   const [query, setQuery] = useState('') // shared by all sources
   const [added, setAdded] = useState<AddedResult[]>([])
-  const source = sources.find(({ id }) => id === tab.id)
+  const source = sources.find(({ id }) => id === tab)
 
+  const chooseTab = (id: string, path?: string) => {
+    setTab(id)
+    setOpenPath(path)
+  }
   const showAdded = (path: string) => {
     const isGone = !listing.loading && !files?.some((file) => file.path === path)
     if (isGone) setAdded(added.filter((result) => result.path !== path))
-    else setTab({ id: PROJECT_ASSETS_TAB, openPath: path })
+    else chooseTab(PROJECT_ASSETS_TAB, path)
   }
   return (
     <div className="assets-pane">
@@ -63,7 +69,7 @@ export function AssetsPane({ projectId, shown, revision, onShowInCode, onFilesCh
             { value: PROJECT_ASSETS_TAB, label: t('assetSources.thisProject') },
             ...sources.map(({ id, title }) => ({ value: id, label: title })),
           ]}
-          onChange={(id) => setTab({ id })}
+          onChange={(id) => chooseTab(id)}
         />
       )}
       {source ? (
@@ -83,7 +89,7 @@ export function AssetsPane({ projectId, shown, revision, onShowInCode, onFilesCh
           {...{ assets, onShowInCode, onFilesChanged }}
           loading={listing.loading}
           error={listing.error}
-          openPath={tab.openPath}
+          openPath={openPath}
         />
       )}
     </div>

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react'
 import { uploadProjectMedia } from '../../../client/requests/project-files.ts'
 import { t } from '../../../i18n/translate.ts'
 import { readStored, writeStored } from '../../../local-storage.ts'
+import { useKeptState } from '../../../ui/behavior/use-kept-state.ts'
 import { useLastWhile } from '../../../ui/behavior/use-last-while.ts'
 import { GameIcon } from '../../../ui/game-icons/game-icon.tsx'
 import { SearchIcon } from '../../../ui/icons/icon-set.tsx'
@@ -87,6 +88,7 @@ export function ProjectAssetsView(props: ProjectAssetsViewProps) {
 }
 
 interface AssetBrowserProps {
+  /** At least one. */
   assets: Asset[]
   /** Takes the place of the tiles; the search and the filters are back once a listing succeeds. */
   error: string | undefined
@@ -95,9 +97,10 @@ interface AssetBrowserProps {
 }
 
 function AssetBrowser({ assets, error, openPath, onOpen }: AssetBrowserProps) {
-  const [kind, setKind] = useState<KindChoice>('all')
-  const [query, setQuery] = useState('')
-  const [filters, setFilters] = useState<AssetFilters>({})
+  const { projectId } = assets[0]!
+  const [kind, setKind] = useKeptState<KindChoice>(`assets-kind:${projectId}`, 'all')
+  const [query, setQuery] = useKeptState(`assets-query:${projectId}`, '')
+  const [filters, setFilters] = useKeptState<AssetFilters>(`assets-filters:${projectId}`, {})
   const [order, setOrder] = useStoredAssetSort()
 
   // Sorted before filtered, so that typing doesn't sort again.

@@ -7,6 +7,7 @@ import { t } from '../../../i18n/translate.ts'
 import { readStored, writeStored } from '../../../local-storage.ts'
 import { useCloseGuardSaver } from '../../../shell/window/close-guard.ts'
 import { RetryNotice } from '../../../shell/window/retry-notice.tsx'
+import { useKeptState } from '../../../ui/behavior/use-kept-state.ts'
 import { DockToolbarProvider } from '../../../ui/dock/dock-toolbar.tsx'
 import { GameIcon } from '../../../ui/game-icons/game-icon.tsx'
 import { AssetLookupProvider, projectAssetLookupMap } from '../../../ui/images/project-assets.tsx'
@@ -37,7 +38,7 @@ export function DesignDocumentPanel({ projectId, documents, toolbarTarget }: Des
   const action = useAction()
   const choiceKey = `design-document:${projectId}`
   const [chosenId, setChosenId] = useState(() => readStored(choiceKey))
-  const [view, setView] = useState<DesignView>('read')
+  const [view, setView] = useKeptState<DesignView>(`design-view:${projectId}`, 'read')
   useCloseGuardSaver(documents.flush)
 
   const { workspace, loadError } = documents

@@ -45,7 +45,7 @@ export function DesignDocument(props: DesignDocumentProps) {
     setPicked(undefined)
   }, [rendered.markdown, view])
 
-  const noteScroll = useSamePassage(panes, view)
+  const noteScroll = useSamePassage(panes, view, `design-place:${projectId}:${document.id}`)
   useEffect(() => {
     outline.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
   }, [current])

@@ -1,11 +1,12 @@
 import { replaceEqualDeep } from '@tanstack/react-query'
-import { useMemo, useRef, useState } from 'react'
+import { useMemo, useRef } from 'react'
 import { isExcludedDirectory } from '#shared/projects/shown-folders.ts'
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
 import { ifNotFound } from '../../../client/request.ts'
 import { listProjectFiles } from '../../../client/requests/project-files.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { useReadyGeneration } from '../../../client/use-runtime-state.ts'
+import { useKeptState } from '../../../ui/behavior/use-kept-state.ts'
 import { useLastWhile } from '../../../ui/behavior/use-last-while.ts'
 import { ancestorFolders } from './file-tree.ts'
 
@@ -22,7 +23,7 @@ interface FileListOptions {
 
 /** The entries of the folders on screen and of those on the way to the selected file, as one flat list. */
 export function useFileList({ projectId, revision, selectedPath, searching, enabled }: FileListOptions) {
-  const [openFolders, setOpenFolders] = useState<ReadonlySet<string>>(new Set())
+  const [openFolders, setOpenFolders] = useKeptState<ReadonlySet<string>>(`folders:${projectId}`, new Set())
   const generation = useReadyGeneration()
   const listings = useMemo(
     () => new FolderListings(projectId),
