@@ -31,14 +31,14 @@ export function copyTurnEnds(file: SessionManager, left: readonly SessionEntry[]
   }
   if (!undone) return
 
-  const undos = new Map(
-    entriesGone(file, left)
-      .map((entry) => customData(entry, CHECKPOINT_UNDONE_ENTRY, parseStoredCheckpointUndone))
-      .filter((undo) => undo !== undefined)
-      .filter(({ checkpoint }) => staying.has(checkpoint) && ended.has(checkpoint))
-      .map((undo) => [undo.checkpoint, undo]),
-  )
-  for (const undo of undos.values()) file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, undo)
+  const undos = entriesGone(file, left)
+    .map((entry) => customData(entry, CHECKPOINT_UNDONE_ENTRY, parseStoredCheckpointUndone))
+    .filter((undo) => undo !== undefined)
+    .filter(({ checkpoint }) => staying.has(checkpoint) && ended.has(checkpoint))
+  // The last of each turn, in their order: a later undo may have been made on top of an earlier one.
+  for (const [at, undo] of undos.entries())
+    if (undos.findLastIndex(({ checkpoint }) => checkpoint === undo.checkpoint) === at)
+      file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, undo)
 }
 
 /** Model, reasoning and fast mode belong to the conversation as a whole: going back doesn't undo them. */

@@ -140,14 +140,14 @@ export function checkpointExtension(
 
 /** The snapshots around a turn of a branch; `undefined` while the turn has no end. */
 export function turnRange(branch: readonly SessionEntry[], checkpointId: string): TurnRange | undefined {
-  const start = branch.findIndex(({ id }) => id === checkpointId)
-  const before = branch[start] && checkpointOf(branch[start])
-  if (!before) return undefined
-  for (const entry of branch.slice(start + 1)) {
+  const at = branch.findIndex(({ id }) => id === checkpointId)
+  const began = branch[at] && checkpointOf(branch[at])
+  if (!began) return undefined
+  for (const entry of branch.slice(at + 1)) {
     const end = turnEndOf(entry)
     if (end?.checkpoint !== checkpointId) continue
-    const { before: start = before.commit, commit: after, asked } = end
-    return { before: start, after, ...(asked && { asked }) }
+    const { before = began.commit, commit: after, asked } = end
+    return { before, after, ...(asked && { asked }) }
   }
   return undefined
 }
@@ -203,8 +203,7 @@ function replacedTurn(
   { before, commit: after, asked }: StoredTurnEnd,
 ): ReplacedTurn {
   const began = branch.find(({ id }) => id === checkpointId)!
-  const undo = branch.map(undoOf).findLast((each) => each?.checkpoint === checkpointId)
-  const undone = Object.keys(undo?.reapply ?? {})
+  const undone = Object.keys(lastUndo(branch, checkpointId)?.reapply ?? {})
   const stillAsked = asked?.filter((path) => !undone.includes(path))
   return {
     before: before ?? checkpointOf(began)!.commit,
@@ -227,7 +226,15 @@ function turnEndOf(entry: SessionEntry): StoredTurnEnd | undefined {
   return parseStoredTurnEnd(entry.data)
 }
 
-function undoOf(entry: SessionEntry): StoredCheckpointUndone | undefined {
+/** What was last recorded of a turn's undo. */
+export function lastUndo(
+  branch: readonly SessionEntry[],
+  checkpointId: string,
+): StoredCheckpointUndone | undefined {
+  return branch.map(undoOf).findLast((each) => each?.checkpoint === checkpointId)
+}
+
+export function undoOf(entry: SessionEntry): StoredCheckpointUndone | undefined {
   if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_UNDONE_ENTRY) return undefined
   return parseStoredCheckpointUndone(entry.data)
 }

@@ -133,7 +133,7 @@ test("a turn's changes are undone and put back, and its conversation stays", asy
       project,
       conversation,
       checkpoints[0]!,
-      async (range, _undone, record) => {
+      async ({ range }, record) => {
         expect(range).toEqual({ before: commit('a'), after: commit('b') })
         const files = { changed: [], conflicts: [], kept: 0, previous: commit('e'), ...result }
         record(files)
@@ -162,14 +162,9 @@ test("a turn is undone also when its agent can't start any more", async () => {
   agents.invalidateProjectSessions(project.id)
   vi.spyOn(conversations, 'open').mockRejectedValueOnce(new Error('The selected model is not available'))
   const files = { changed: ['game.js'], conflicts: [], kept: 0, previous: commit('e') }
-  await agents.rewind.undoCheckpoint(
-    project,
-    conversation,
-    checkpoints[1]!,
-    async (_range, _undone, record) => {
-      record(files)
-      return files
-    },
-  )
+  await agents.rewind.undoCheckpoint(project, conversation, checkpoints[1]!, async (_turn, record) => {
+    record(files)
+    return files
+  })
   expect((await talk.shown())[2]).toMatchObject({ changes: { undone: true } })
 })

@@ -9,11 +9,10 @@ import {
   CHECKPOINT_RESTORED_ENTRY,
   CHECKPOINT_UNDONE_ENTRY,
   parseStoredCheckpoint,
-  parseStoredCheckpointUndone,
   turnRange,
   type StoredCheckpointUndone,
 } from '../../history/checkpoint-extension.ts'
-import type { UndoFiles, UndoneFiles } from '../../history/checkpoint-routes/services.ts'
+import type { OtherTurn, UndoFiles, UndoneFiles } from '../../history/checkpoint-routes/services.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
@@ -26,6 +25,7 @@ import type { AgentManagerOptions } from './options.ts'
 import { AgentRefusal, CLOSING, PUTTING_BACK } from './refusal.ts'
 import type { SessionPool } from './session-pool.ts'
 import type { NewMessage, SentMessage, TurnRunner } from './turn-runner.ts'
+import { laterTurns, otherStates, undoState } from './undone-turns.ts'
 
 /** No checkpoint with this id lies on the conversation's branch. */
 export class CheckpointNotFoundError extends Error {
@@ -155,7 +155,7 @@ export class Rewind {
     checkpointId: string,
     undo: UndoFiles,
     direction: UndoDirection = 'undo',
-  ): Promise<UndoneFiles & { reapply: Record<string, string> }> {
+  ): Promise<UndoneFiles & { reapply: Record<string, string>; others: OtherTurn[] }> {
     const { options } = this.#parts
     const conversationId = conversation.summary.id
     await this.#assertFree(project.id, 'Wait for the agent to finish before undoing')
@@ -170,7 +170,10 @@ export class Rewind {
       if (direction === 'reapply' && !earlier)
         throw new AgentRefusal('There are no undone changes to reapply')
 
-      const result = await undo(range, earlier, (files) => {
+      const reapplied = direction === 'reapply' ? earlier : undefined
+      const later = laterTurns(branch, checkpointId, reapplied)
+      let others: StoredCheckpointUndone[] = []
+      const result = await undo({ range, undone: earlier, later }, (files) => {
         // An undo that met only conflicts can be asked for again.
         if (files.changed.length === 0 && files.conflicts.length > 0) return
         const { previous, kept, undone } = files
@@ -178,8 +181,18 @@ export class Rewind {
         const left = { ...earlier?.left, ...(undone && { [undone.source]: undone.left }) }
         const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply, left }
         file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
+        others = otherStates(branch, checkpointId, files, reapplied)
+        for (const state of others) file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
       })
-      return { ...result, reapply: reapplyTargets(result, earlier, direction) }
+      return {
+        ...result,
+        reapply: reapplyTargets(result, earlier, direction),
+        others: others.map(({ checkpoint, kept, reapply = {} }) => ({
+          checkpointId: checkpoint,
+          kept,
+          undone: Object.keys(reapply).length > 0,
+        })),
+      }
     })
   }
 
@@ -301,22 +314,6 @@ function selectLeaf(file: SessionManager, branch: readonly SessionEntry[], failu
   } catch (error) {
     return new AggregateError([failure, error], 'Could not restore the conversation after a failed rewind')
   }
-}
-
-function undoState(
-  branch: readonly SessionEntry[],
-  checkpointId: string,
-): StoredCheckpointUndone | undefined {
-  const states = branch
-    .map((entry) =>
-      entry.type === 'custom' && entry.customType === CHECKPOINT_UNDONE_ENTRY
-        ? parseStoredCheckpointUndone(entry.data)
-        : undefined,
-    )
-    .filter((state) => state?.checkpoint === checkpointId)
-  const [first, last] = [states[0], states.at(-1)]
-  // Entries of earlier releases have no targets: there the first undo knows the original content.
-  return last && first && !last.reapply ? { ...last, previous: first.previous } : last
 }
 
 function reapplyTargets(

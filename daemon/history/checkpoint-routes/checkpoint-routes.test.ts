@@ -7,6 +7,7 @@ import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts
 import { boardFile, node } from '../../../tests/support/canvas/canvas-boards.ts'
 import type { ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { conversationItems } from '../../agent/conversations/conversation-items.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
 import { formatCanvasJson } from '../../projects/canvas-files.ts'
 import { CHECKPOINT_UNDONE_ENTRY } from '../checkpoint-extension.ts'
@@ -95,6 +96,14 @@ async function startProject(turns: Record<string, string>[] = []) {
       const names = (await readdir(project.workspacePath)).filter((name) => !name.startsWith('.')).sort()
       const texts = names.map((name) => readFile(join(project.workspacePath, name), 'utf8'))
       return Object.fromEntries((await Promise.all(texts)).map((text, index) => [names[index], text]))
+    },
+    /** Of each turn, whether it counts as undone, and how many of its files were left. */
+    undone: async () => {
+      const stored = (await conversations.get(project, conversation.summary.id))!
+      const items = conversationItems((await conversations.view(project, stored)).getBranch())
+      return items.flatMap((item) =>
+        item.type === 'userMessage' ? [item.changes?.undone ? (item.changes.kept ?? 0) : 'applied'] : [],
+      )
     },
     /** The types of what was published from now on. */
     listen: () => {
@@ -234,6 +243,52 @@ describe('undoing a turn', () => {
     expect((await game.request('POST', `${game.turn(1)}/reapply`)).body).toMatchObject({ undone: false })
     expect(JSON.parse(await read()).nodes).toHaveLength(3)
     expect(await read()).toBe(board('moved on', 'mine', 'new'))
+  })
+
+  test.each([
+    [
+      // From top to bottom, nothing of the agent's comes back.
+      ['undo 1, asked', 'a0 b2', 'a0 b2', 'applied 0 2'],
+      ['undo 2', 'a0', 'a0', 'applied 0 0'],
+      ['reapply 1', 'a2', 'a2', 'applied applied 1'],
+      ['reapply 2', 'a2 b2', 'a2 b2', 'applied applied applied'],
+    ],
+    [
+      ['undo 1, asked', 'a0 b2', 'a0 b2', 'applied 0 2'],
+      ['reapply 2', 'a2 b2', 'a2 b2', 'applied applied applied'],
+    ],
+    [
+      ['undo 2', 'a1', 'a1', 'applied applied 0'],
+      ['undo 1', 'a0', 'a0', 'applied 0 0'],
+      ['reapply 2, asked', 'a2 b2', 'a2 b2', 'applied 1 applied'],
+    ],
+  ])('also undoes what it overwrites of later turns: %j', async (...steps) => {
+    const path = 'canvas/boards/main.json'
+    const board = (texts: Record<string, string>) =>
+      formatCanvasJson(boardFile(Object.entries(texts).map(([id, text]) => node(id, 'text', { text }))))
+    await using game = await startProject([
+      { a: '0', [path]: board({ a: '0' }) },
+      { a: '1', [path]: board({ a: '1' }) },
+      { a: '2', b: '2', [path]: board({ a: '2', b: '2' }) },
+    ])
+    const read = (name: string) => readFile(join(game.project.workspacePath, name), 'utf8').catch(() => '')
+    const found: string[][] = []
+    for (const [step] of steps) {
+      const [direction, turn] = step!.split(/[ ,]/)
+      const url = `${game.turn(Number(turn))}/${direction}`
+      const { status, body } = await game.request('POST', url)
+      const payload = { conflicts: 'overwrite', expected: body.conflicts }
+      if (status === 409) expect(await game.request('POST', url, { payload })).toMatchObject({ status: 200 })
+      const [a, b, drawn] = await Promise.all(['a', 'b', path].map(read))
+      const nodes: { id: string; data: { text: string } }[] = JSON.parse(drawn!).nodes
+      found.push([
+        `${direction} ${turn}${status === 409 ? ', asked' : ''}`,
+        `a${a}${b && ` b${b}`}`,
+        nodes.map(({ id, data }) => id + data.text).join(' '),
+        (await game.undone()).join(' '),
+      ])
+    }
+    expect(found).toEqual(steps)
   })
 
   test('after one of an earlier release keeps what that one took back', async () => {

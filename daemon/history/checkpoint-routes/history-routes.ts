@@ -9,7 +9,9 @@ import { refusedAs } from '../../core/http/refused-as.ts'
 import { route } from '../../core/http/route.ts'
 import { withProject } from '../../projects/routes/with-project.ts'
 import { decodeText } from '../../projects/workspace/read-file.ts'
+import type { StoredCheckpointUndone } from '../checkpoint-extension.ts'
 import { CheckpointFileTooLargeError } from '../checkpoint-objects/object-file.ts'
+import { isMergeable } from '../checkpoint-store/canvas-merge.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWriteError } from '../project-writes.ts'
 import type { CheckpointRouteServices } from './services.ts'
@@ -66,7 +68,7 @@ async function turnChanges(
 ): Promise<{ changes: CheckpointChange[] }> {
   const { store, agents } = services
   await agents.turnsClosed(params.projectId)
-  const { project, range } = await findTurn(params, services)
+  const { project, range, undone } = await findTurn(params, services)
   const { items } = await store.summarize(project, range.before, range.after)
   if (isBusy(services, project)) return { changes: items }
 
@@ -74,11 +76,30 @@ async function turnChanges(
   const [sinceBefore, sinceAfter] = await Promise.all(
     [range.before, range.after].map((commit) => store.differing(project, commit, now)),
   )
+  const isAsUndone = await undoneFiles(store, project, undone, now)
   const stateOf = (path: string) => {
     if (!sinceAfter!.has(path)) return 'applied'
-    return sinceBefore!.has(path) ? 'changed' : 'undone'
+    return !sinceBefore!.has(path) || isAsUndone(path) ? 'undone' : 'changed'
   }
   return { changes: items.map((item) => ({ ...item, state: stateOf(item.path) })) }
+}
+
+/**
+ * Returns a test for whether a file is as an undo left it. One that overwrote what others had changed may have gone back
+ * further than to before the turn.
+ */
+async function undoneFiles(
+  store: CheckpointStore,
+  project: ProjectRecord,
+  { reapply = {}, left = {} }: Partial<StoredCheckpointUndone> = {},
+  now: string,
+): Promise<(path: string) => boolean> {
+  const leftOf = (path: string) => left[reapply[path] ?? '']
+  const paths = new Set(Object.keys(reapply).filter((path) => leftOf(path) && !isMergeable(path)))
+  const commits = new Set(paths.values().map((path) => leftOf(path)!))
+  const since = new Map<string, Set<string>>()
+  for (const commit of commits) since.set(commit, await store.differing(project, commit, now))
+  return (path) => paths.has(path) && !since.get(leftOf(path)!)!.has(path)
 }
 
 async function turnFile(services: CheckpointRouteServices, params: TurnParams, path: string | undefined) {

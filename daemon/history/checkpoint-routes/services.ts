@@ -19,16 +19,39 @@ export interface UndoneFiles {
   kept: number
   /** What a reapply still has to bring back, by path with its snapshot. */
   reapply?: Record<string, string>
-  /** Of an undo: the snapshot to reapply its files from, and the one that it left. */
+  /** Where something was taken back: the snapshot to reapply it from, and the one that was left. */
   undone?: { source: string; left: string }
+  /** Files that the person agreed to overwrite. */
+  overwritten?: string[]
+  /** What was taken from later turns with them. */
+  taken?: TakenWork[]
+}
+
+export interface TakenWork {
+  /** The checkpoint of the turn. */
+  checkpoint: string
+  paths: string[]
+  /** How many files still hold work of the turn. */
+  kept: number
+}
+
+/** A turn whose files are undone or reapplied. */
+export interface ChangedTurn {
+  range: TurnRange
+  undone?: StoredCheckpointUndone
+  /** The turns that came after what comes back now, each with the files that are undone there already. */
+  later: { checkpoint: string; range: TurnRange; undone: string[] }[]
 }
 
 /** Calls `record` once the files are changed, while they can still be changed back should it fail. */
-export type UndoFiles = (
-  range: TurnRange,
-  undone: StoredCheckpointUndone | undefined,
-  record: (files: UndoneFiles) => void,
-) => Promise<UndoneFiles>
+export type UndoFiles = (turn: ChangedTurn, record: (files: UndoneFiles) => void) => Promise<UndoneFiles>
+
+/** What an undo or reapply of one turn made of another. */
+export interface OtherTurn {
+  checkpointId: string
+  undone: boolean
+  kept: number
+}
 
 interface Rewind {
   undoCheckpoint(
@@ -37,7 +60,9 @@ interface Rewind {
     checkpointId: string,
     undo: UndoFiles,
     direction: 'undo' | 'reapply',
-  ): Promise<Pick<Required<UndoneFiles>, 'changed' | 'conflicts' | 'kept' | 'reapply'>>
+  ): Promise<
+    Pick<Required<UndoneFiles>, 'changed' | 'conflicts' | 'kept' | 'reapply'> & { others: OtherTurn[] }
+  >
   restoreCheckpoint(
     project: ProjectRecord,
     conversation: Conversation,

@@ -5,9 +5,11 @@ import { findProject } from '../../core/http/find-project.ts'
 import {
   CHECKPOINT_RESTORED_ENTRY,
   CHECKPOINT_UNDONE_ENTRY,
+  lastUndo,
   parseStoredCheckpointUndone,
   replacedAttempts,
   type SessionEntry,
+  type StoredCheckpointUndone,
   type TurnRange,
   turnRange,
 } from '../checkpoint-extension.ts'
@@ -26,6 +28,8 @@ interface FoundTurn {
   range: TurnRange
   /** When the turn began, in milliseconds: with the first attempt at its message. */
   began: number
+  /** What has been undone of it. */
+  undone: StoredCheckpointUndone | undefined
 }
 
 type Services = Pick<CheckpointRouteServices, 'store' | 'projects' | 'conversations'>
@@ -47,7 +51,7 @@ export async function findTurn(params: TurnParams, services: Services): Promise<
   }
   const start = branch.findIndex(({ id }) => id === checkpointId)
   const [first = checkpointId] = replacedAttempts(branch, start)
-  return { project, conversation, range, began: timeOf(first) }
+  return { project, conversation, range, began: timeOf(first), undone: lastUndo(branch, checkpointId) }
 }
 
 /** Finds the conversation in which an interrupted restore or undo was already recorded. */
@@ -63,9 +67,11 @@ export async function findRewound(
     const conversation = await conversations.get(project, id)
     if (!conversation) continue
     const branch = (await conversations.view(project, conversation)).getBranch()
-    const record = branch.findLast(({ customType }) => RECORDS.has(customType))
-    if (!record || Date.parse(record.timestamp ?? '') < since) continue
-    if (foundBy(record) === unfinished) return { conversation, entry: record.id }
+    // The first of them: an undo also records what it took from other turns.
+    const record = branch.find(
+      (entry) => RECORDS.has(entry.customType) && !(Date.parse(entry.timestamp ?? '') < since),
+    )
+    if (record && foundBy(record) === unfinished) return { conversation, entry: record.id }
   }
   return undefined
 }

@@ -12,7 +12,8 @@ import { isNeverConflict } from '../checkpoint-store/canvas-undo.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
 import { CheckpointConflictError, type UndoOptions } from '../checkpoint-store/undo.ts'
 import { nothingUnfinished } from './history-routes.ts'
-import type { CheckpointRouteServices, UndoneFiles } from './services.ts'
+import type { ChangedTurn, CheckpointRouteServices, UndoneFiles } from './services.ts'
+import { takenWork } from './taken-work.ts'
 import { findConversation, findRewound, findTurn, type TurnParams } from './turn.ts'
 import { changeWorkspace, type ChangeRun } from './workspace-change.ts'
 
@@ -70,11 +71,11 @@ async function undoTurn(
       run.project,
       conversation,
       checkpointId,
-      async (range, undone, record) => {
-        if (direction === 'reapply' && undone && (await createdCanvas(store, run.project, range))) {
+      async (turn, record) => {
+        if (direction === 'reapply' && turn.undone && (await createdCanvas(store, run.project, turn.range))) {
           await services.removeUntouchedCanvas(run.project)
         }
-        const files = await undoFiles(store, run.project, range, undone, {
+        const files = await undoFiles(store, run.project, turn, {
           direction,
           conflicts,
           began,
@@ -93,6 +94,8 @@ async function undoTurn(
       const isTold = direction === 'reapply' || !undone
       const data = { checkpointId, kept, ...(isTold && { undone }) }
       run.afterwards(() => events.publish(projectId, type, data, { conversationId }))
+      for (const other of result.others)
+        run.afterwards(() => events.publish(projectId, 'workspace.undone', other, { conversationId }))
     }
     return { changed, conflicts: left, undone, kept }
   }
@@ -161,8 +164,7 @@ interface UndoChoice {
 async function undoFiles(
   store: CheckpointStore,
   project: ProjectRecord,
-  range: TurnRange,
-  undone: StoredCheckpointUndone | undefined,
+  { range, undone, later }: ChangedTurn,
   { direction, conflicts, began, quiet, record }: UndoChoice,
 ): Promise<UndoneFiles> {
   const pending = await pendingPaths(store, project, range, undone)
@@ -183,15 +185,21 @@ async function undoFiles(
       ? Object.fromEntries(Object.entries(pending).filter(([path]) => kept.includes(path)))
       : pending
 
+    const overwritten = result.conflicts.filter(isOverwritten)
     const isWaiting = isReapply && Object.keys(waiting).length > 0
-    const hasUndone = !isReapply && result.changed.length > 0
+    const hasUndone = isReapply ? overwritten.length > 0 : result.changed.length > 0
     const commit = isWaiting || hasUndone ? await now() : undefined
+    const taken =
+      commit &&
+      (await takenWork(store, project, { later, overwritten, found: result.previous, left: commit }))
     const recorded = {
       ...result,
       kept: await countRemaining(store, project, range, kept, isWaiting ? commit : undefined),
       conflicts: kept,
       reapply: waiting,
+      overwritten,
       ...(hasUndone && commit && { undone: { source: result.source, left: commit } }),
+      ...(taken && { taken }),
     }
     record(recorded)
     resolve(recorded)

@@ -41,7 +41,7 @@ export async function mergeCanvasFile(
   winner: Winner,
   { objects }: StoreTools,
 ): Promise<Merged<FileSide> | undefined> {
-  const merge = MERGES.find(({ folder }) => isUnder(path, folder))?.merge
+  const merge = mergeOf(path)
   if (!merge) return undefined
   const read = async ({ oid }: FileSide) => (await readObject(store, oid, 'blob')).toString('utf8')
   const texts = {
@@ -56,6 +56,14 @@ export async function mergeCanvasFile(
   if (text === texts.ours) return { ...result, file: ours }
   const oid = await writeObjectAtOnce(store, 'blob', Buffer.from(text), objects)
   return { ...result, file: { oid, mode: ours.mode } }
+}
+
+export function isMergeable(path: string): boolean {
+  return mergeOf(path) !== undefined
+}
+
+function mergeOf(path: string) {
+  return MERGES.find(({ folder }) => isUnder(path, folder))?.merge
 }
 
 type MergeTexts = (texts: Versions<string>, winner: Winner) => Merged<string> | undefined

@@ -23,6 +23,8 @@ export interface UndoStep {
   scope: Set<string> | undefined
   /** Files to ask about even if nobody has changed them since. */
   asked: string[]
+  /** Files that an earlier undo took back: what has changed in them since isn't the range's. */
+  undone: Set<string>
 }
 
 export interface UndoPlan {
@@ -71,7 +73,7 @@ async function planStep(
   store: string,
   tools: StoreTools,
   current: Snapshot,
-  { start, end, scope, asked: alwaysAsked }: UndoStep,
+  { start, end, scope, asked: alwaysAsked, undone }: UndoStep,
   { isOverwriting, began, clock, busy }: PlanOptions,
   plan: UndoPlan,
 ): Promise<void> {
@@ -88,12 +90,12 @@ async function planStep(
   const isTold = ({ path, untold }: FileChange, now: FileSide | undefined) =>
     untold !== 'ignored' || (now ? inRange.has(path) : isGone(current, path))
   const present = back.changes.filter((change) => isTold(change, change.from))
-  const wanted = present.filter(({ path }) => inRange.has(path))
-  const onlyCopies = pathsOf(wanted.filter((change) => isOnlyCopy(current, change, { began, clock })))
   const edited = new Map<string, FileChange>()
   for (const change of since.changes.filter((change) => isTold(change, change.to))) {
     if (!isNeverConflict(change.path)) edited.set(change.path, change)
   }
+  const wanted = present.filter(({ path }) => inRange.has(path) && !(undone.has(path) && edited.has(path)))
+  const onlyCopies = pathsOf(wanted.filter((change) => isOnlyCopy(current, change, { began, clock })))
   const asked = new Set([...edited.keys(), ...alwaysAsked, ...onlyCopies, ...busy])
   const obstaclesOf = findObstacles(present.filter(({ from }) => from))
 

@@ -9,7 +9,7 @@ import {
   readUnfinished,
   verifyUnchanged,
 } from './apply.ts'
-import { mergeCanvasFile } from './canvas-merge.ts'
+import { isMergeable, mergeCanvasFile } from './canvas-merge.ts'
 import { undoCanvas } from './canvas-undo.ts'
 import {
   compare,
@@ -223,17 +223,19 @@ async function decideUndo(
   const unfinished = await readUnfinished(store)
   if (unfinished !== undefined) throw await refusal(operation, unfinished)
 
-  const [before, after] = (await readSnapshots(store, range.before, range.after)) as [
-    StoredSnapshot,
-    StoredSnapshot,
-  ]
   // Only an explicit list of paths permits overwriting.
   const overwrite =
     typeof choice === 'object' && Array.isArray(choice.overwrite) ? new Set(choice.overwrite) : undefined
   const current = await operation.snapshot()
+  const remaining = reapply ? range : await withoutUndone(operation, current, range, { earlier, left })
+  const [before, after] = (await readSnapshots(store, remaining.before, remaining.after)) as [
+    StoredSnapshot,
+    StoredSnapshot,
+  ]
+  const wholeFiles = new Set(Object.keys(earlier).filter((path) => !isMergeable(path)))
   const steps = reapply
     ? await reapplySteps(store, reapply, left, range)
-    : [{ start: before, end: after, scope: undefined, asked: range.asked ?? [] }]
+    : [{ start: before, end: after, scope: undefined, asked: range.asked ?? [], undone: wholeFiles }]
   const involved = [before, after, ...steps.map(({ start }) => start)]
 
   const clock = await readFileClock(current.paths.resolve(''))
@@ -280,6 +282,37 @@ function isGiven(overwrite: Set<string>, path: string, { nodes }: UndoPlan): boo
   return overwrite.has(path) || (nodes.get(path)?.every(isNodeGiven) ?? false)
 }
 
+/**
+ * The range as if what earlier undos took back from a board or a document had never been in it: an undo of another turn
+ * may have put a part of it to before this one.
+ */
+async function withoutUndone(
+  { store, tools, variant }: Operation,
+  { root }: Snapshot,
+  range: TurnRange,
+  { earlier, left }: Required<Pick<UndoOptions, 'earlier' | 'left'>>,
+): Promise<TurnRange> {
+  const [before, after]: OtherFiles[] = [new Map(), new Map()]
+  for (const [path, source] of Object.entries(earlier)) {
+    const result = left[source]
+    if (!result || !isMergeable(path)) continue
+    const snapshots = await readSnapshots(store, source, result, range.before, range.after)
+    const [base, theirs, start, end] = await Promise.all(
+      snapshots.map(({ tree }) => storedFile(store, tree, path)),
+    )
+    if (!end || fileAt(root, path)?.oid === end.oid) continue
+    for (const [files, ours] of [
+      [before!, start],
+      [after!, end],
+    ] as const) {
+      const joined = ours && (await mergeCanvasFile(store, path, { base, ours, theirs }, 'theirs', tools))
+      if (joined) files.set(path, joined.file)
+    }
+  }
+  if (after!.size === 0) return range
+  return { ...range, before: await variant(range.before, before!), after: await variant(range.after, after!) }
+}
+
 /** A reapply reverts the undo, so a file that changed since the undo is a conflict. */
 async function reapplySteps(
   store: string,
@@ -292,7 +325,8 @@ async function reapplySteps(
     Array.from(groups, async ([commit, paths]) => {
       // Undos of earlier releases didn't note what they left: the files as before the range.
       const [start, end] = await readSnapshots(store, commit, left[commit] ?? before)
-      return { start: start!, end: end!, scope: new Set(paths.map(([path]) => path)), asked: [] }
+      const scope = new Set(paths.map(([path]) => path))
+      return { start: start!, end: end!, scope, asked: [], undone: new Set() }
     }),
   )
 }
