@@ -91,6 +91,15 @@ test("a turn's range is found by the end that names it", () => {
   expect(turnRange(branch, 'm')).toBeUndefined()
 })
 
+test('a turn of which files are asked about begins with the first attempt at its message', () => {
+  const end = (id: string, before: string) => ({
+    ...turnEnd(id, D),
+    data: { version: 1, checkpoint: id, commit: D, before, asked: ['a'], files: 1 },
+  })
+  const branch = [checkpoint('1', A), end('1', C), checkpoint('2', B), message('m'), end('2', C)]
+  expect(turnRange(branch, '2')).toEqual({ before: C, after: D, asked: ['a'], start: A })
+})
+
 const undone = (checkpoint: string, path: string): SessionEntry => ({
   id: `undo of ${checkpoint}`,
   type: 'custom',

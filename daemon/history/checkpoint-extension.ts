@@ -52,6 +52,8 @@ export interface TurnRange {
   after: string
   /** Files in which the agent's work can't be told from that of others, so that an undo has to ask. */
   asked?: string[]
+  /** With `asked`: the snapshot that the turn began with, which holds those files without the agent's work. */
+  start?: string
 }
 
 /** An earlier attempt at a turn's message, which an edit has replaced. Its changes are still there, except those `undone`. */
@@ -147,9 +149,17 @@ export function turnRange(branch: readonly SessionEntry[], checkpointId: string)
     const end = turnEndOf(entry)
     if (end?.checkpoint !== checkpointId) continue
     const { before = began.commit, commit: after, asked } = end
-    return { before, after, ...(asked && { asked }) }
+    return { before, after, ...(asked && { asked, start: firstStart(branch, at) ?? began.commit }) }
   }
   return undefined
+}
+
+/** The snapshot before the first of the replaced attempts that the turn covers. */
+function firstStart(branch: readonly SessionEntry[], at: number): string | undefined {
+  const ended = new Set(branch.map((entry) => turnEndOf(entry)?.checkpoint))
+  const first = replacedAttempts(branch, at).find((attempt) => ended.has(attempt))
+  const entry = branch.find(({ id }) => id === first)
+  return entry && checkpointOf(entry)?.commit
 }
 
 /**

@@ -410,6 +410,18 @@ describe('undoing a turn', () => {
     expect(await workspace()).toMatchObject({ edited: '1' })
   })
 
+  test('overwrites what both the agent and others changed with the state at the start of the turn', async () => {
+    const start = before
+    await write({ edited: "the agent's, then mine" })
+    before = await checkpoints.snapshot(project)
+    await write({ edited: 'all of it' })
+    after = await checkpoints.snapshot(project)
+    const range = { before, after, asked: ['edited'], start }
+    await expect(checkpoints.undo(project, range)).rejects.toMatchObject({ conflicts: ['edited'] })
+    await checkpoints.undo(project, range, { conflicts: { overwrite: ['edited'] } })
+    expect(await workspace()).toMatchObject({ edited: '1', added: '2' })
+  })
+
   test('needs leave for every file that was changed again', async () => {
     await write({ edited: '3', added: '3' })
     await expect(

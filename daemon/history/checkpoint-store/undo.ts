@@ -239,8 +239,11 @@ async function decideUndo(
   const involved = [before, after, ...steps.map(({ start }) => start)]
 
   const clock = await readFileClock(current.paths.resolve(''))
-  const plan = (isOverwriting: boolean) =>
-    planUndo(operation, current, steps, { isOverwriting, began, clock, busy })
+  const plan = async (isOverwriting: boolean) => {
+    const start = isOverwriting && !reapply ? await wholeStart(operation, remaining) : undefined
+    const chosen = start ? steps.map((step) => ({ ...step, start })) : steps
+    return await planUndo(operation, current, chosen, { isOverwriting, began, clock, busy })
+  }
   const blockedIn = async ({ changes, changedAgain, unreadable }: UndoPlan) => {
     const dryRun = { changes: [...changes.values()], busy: changedAgain }
     return sorted([...unreadable, ...(await blockedPlaces(current, dryRun, involved, tools))])
@@ -280,6 +283,20 @@ async function decideUndo(
 function isGiven(overwrite: Set<string>, path: string, { nodes }: UndoPlan): boolean {
   const isNodeGiven = (node: string) => overwrite.has(nodeOnBoard(path, node))
   return overwrite.has(path) || (nodes.get(path)?.every(isNodeGiven) ?? false)
+}
+
+/** The range with the files that are always asked about as they were before the agent changed them at all. */
+async function wholeStart(
+  { store, variant }: Operation,
+  { before, asked = [], start }: TurnRange,
+): Promise<StoredSnapshot | undefined> {
+  const paths = asked.filter((path) => !isMergeable(path))
+  if (!start || paths.length === 0) return undefined
+  const [{ tree }] = (await readSnapshots(store, start)) as [StoredSnapshot]
+  const files = await Promise.all(
+    paths.map(async (path) => [path, await storedFile(store, tree, path)] as const),
+  )
+  return (await readSnapshots(store, await variant(before, new Map(files))))[0]
 }
 
 /**
