@@ -274,11 +274,8 @@ export class CheckpointStore {
       await pass.result.catch(() => {})
     }
     const issued = new Set<string>()
-    const tools = {
-      limit: this.#tools.limit,
-      serialize: <T>(operation: () => Promise<T>) => this.#queue.run(store, operation),
-    }
-    const result = sweep({ ...request, store, issued }, tools).finally(() => this.#passes.delete(store))
+    const serialize = <T>(operation: () => Promise<T>) => this.#queue.run(store, operation)
+    const result = sweep({ ...request, store, issued }, serialize).finally(() => this.#passes.delete(store))
     this.#passes.set(store, { issued, isPrune, result })
     return await result
   }

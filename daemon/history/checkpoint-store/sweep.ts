@@ -13,12 +13,13 @@ import {
 import { isObjectId } from '../checkpoint-objects/object-file.ts'
 import { readCommitTree, readObjectType, readTree, TREE_MODE } from '../checkpoint-objects/read.ts'
 import { readUnfinished } from './apply.ts'
-import { all, type Limiter } from './limiter.ts'
+import { all, limiter } from './limiter.ts'
 
 const PRUNED_FILE = 'brivalto-pruned.json'
 const CLEARED_FILE = 'brivalto-cleared.json'
 /** A snapshot can be taken some time before the entry that names it is written. */
 const PRUNE_GRACE_MS = 24 * 60 * 60 * 1000
+const READ_CONCURRENCY = 4
 /** On Windows, often a virus scanner reading the file just then. */
 const HELD_FILE = new Set(['EBUSY', 'EPERM', 'EACCES'])
 const HELD_FILE_WAITS = [50, 100]
@@ -38,18 +39,15 @@ export interface Sweep {
   issued: Set<string>
 }
 
-interface SweepTools {
-  limit: Limiter
-  /** Runs an operation while the store does nothing else. */
-  serialize: <T>(operation: () => Promise<T>) => Promise<T>
-}
-
 export const NOTHING_SWEPT: SweepResult = { removed: 0, bytes: 0, held: 0 }
 
-/** Removes, or only counts, the unreachable objects. Returns `undefined` when the sweep was skipped. */
+/**
+ * Removes, or only counts, the unreachable objects. Returns `undefined` when the sweep was skipped. `serialize` runs an
+ * operation while the store does nothing else.
+ */
 export async function sweep(
   request: Sweep,
-  { limit, serialize }: SweepTools,
+  serialize: <T>(operation: () => Promise<T>) => Promise<T>,
 ): Promise<SweepResult | undefined> {
   const { store, referenced, interval, proceed, issued } = request
   if (!hasStore(store)) return NOTHING_SWEPT
@@ -57,7 +55,7 @@ export async function sweep(
   if (!(await isDue(Date.now()))) return undefined
 
   // Marking is most of the work, and runs concurrently with the project's other operations.
-  const kept = new KeptObjects(store, limit)
+  const kept = new KeptObjects(store)
   await kept.addSnapshots(await referenced())
 
   return await serialize(async () => {
@@ -138,12 +136,12 @@ async function readRecord(path: string): Promise<Record<string, unknown> | undef
 /** Objects that must stay, each with everything it needs. */
 class KeptObjects {
   #store: string
-  #limit: Limiter
+  /** Its own, since thousands of reads in the stores' common one would hold up the messages of every project. */
+  #limit = limiter(READ_CONCURRENCY)
   #kept = new Set<string>()
 
-  constructor(store: string, limit: Limiter) {
+  constructor(store: string) {
     this.#store = store
-    this.#limit = limit
   }
 
   has(oid: string): boolean {
