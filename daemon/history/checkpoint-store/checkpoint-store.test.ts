@@ -763,6 +763,22 @@ describe('clearing history', () => {
     }
   })
 
+  test("what was cleared while the computer's clock was ahead doesn't include later turns", async () => {
+    await write({ a: '1' })
+    await checkpoints.snapshot(project)
+    const now = Date.now()
+    try {
+      vi.useFakeTimers({ now: now + 60 * DAY, toFake: ['Date'] })
+      await checkpoints.clear(project, async () => [], { before: now + 30 * DAY })
+      vi.setSystemTime(now)
+      await checkpoints.snapshotForTurn(project)
+      vi.setSystemTime(now + DAY)
+      expect(await checkpoints.cleared(project)).toBe(now)
+    } finally {
+      vi.useRealTimers()
+    }
+  })
+
   test('makes no store for a project without one', async () => {
     expect(await checkpoints.prune(project, async () => [])).toMatchObject({ removed: 0, bytes: 0 })
     expect(await checkpoints.usage(project)).toEqual({ removed: 0, bytes: 0, held: 0 })

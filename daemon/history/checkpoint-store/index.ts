@@ -85,6 +85,7 @@ export class CheckpointStore {
 
   /** Also leaves out what was ignored since the last turn began: a turn that ignores a file can still have changed it. */
   async snapshotForTurn(project: CheckpointProject): Promise<string> {
+    await this.cleared(project) // a time that a wrong clock left in the future must not cover this turn
     return await this.#run(project, async ({ snapshot }) => (await snapshot(true)).commit)
   }
 

@@ -107,7 +107,12 @@ async function isPruneDue(store: string, now: number, interval: number): Promise
 export async function readCleared(store: string): Promise<number | undefined> {
   const record = await readRecord(join(store, CLEARED_FILE))
   const before = record?.version === 1 ? record.before : undefined
-  return typeof before === 'number' && Number.isFinite(before) ? before : undefined
+  if (typeof before !== 'number' || !Number.isFinite(before)) return undefined
+  const now = Date.now()
+  if (before <= now) return before
+  // The computer's clock was ahead then. Left in the future, the time would also cover every turn until it comes.
+  await writeRecord(store, now).catch(() => {}) // the next call tries again
+  return now
 }
 
 /**
@@ -120,8 +125,11 @@ async function writeCleared(store: string, before: number): Promise<void> {
   if (earlier === undefined && lstatIfPresent(path)) {
     throw new Error('The checkpoint clear record is invalid or unsupported')
   }
-  const record = { version: 1, before: Math.max(before, earlier ?? 0) }
-  await writeAtomically(store, path, JSON.stringify(record))
+  await writeRecord(store, Math.max(before, earlier ?? 0))
+}
+
+function writeRecord(store: string, before: number): Promise<void> {
+  return writeAtomically(store, join(store, CLEARED_FILE), JSON.stringify({ version: 1, before }))
 }
 
 async function readRecord(path: string): Promise<Record<string, unknown> | undefined> {
