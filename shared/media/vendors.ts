@@ -7,7 +7,7 @@ export const VENDOR_API_ORIGINS = {
   'volcengine-tts': 'https://openspeech.bytedance.com',
   elevenlabs: 'https://api.elevenlabs.io',
   meshy: 'https://api.meshy.ai',
-  tripo: 'https://api.tripo3d.ai',
+  tripo: 'https://openapi.tripo3d.ai',
   hyper3d: 'https://api.hyper3d.com',
 } as const
 

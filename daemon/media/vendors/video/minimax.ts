@@ -29,7 +29,8 @@ export function minimaxModels(provider: MinimaxProviderId): VideoCatalogModel[] 
     provider,
     providerName: MINIMAX_PROVIDERS[provider].name,
     ...version,
-    aspectRatios: [...VENDOR_ASPECT_RATIOS],
+    aspectRatios: ['16:9', '21:9', '4:3', '1:1', '3:4', '9:16'], // from words alone "adaptive" is refused
+    imageAspectRatios: [...VENDOR_ASPECT_RATIOS],
     maxImageReferences: 9,
     imageReferenceMode: 'frame',
     referenceModes: ['frame', 'reference'],

@@ -79,7 +79,7 @@ test('MiniMax gets its defaults, and a task id with slashes stays one segment', 
     model: 'MiniMax-H3-Max',
     content,
     resolution: '480P',
-    ratio: 'adaptive',
+    ratio: '16:9',
     duration: 5,
   })
 })
