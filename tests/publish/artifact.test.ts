@@ -549,11 +549,18 @@ test('the contents are those of a static game or of the last build', async () =>
     'package.json': { scripts, dependencies: { electron: '*' } },
   })
   expect(await publishContents(plain)).toMatchObject({ source: 'files', opensFromFolder: true })
-  for (const page of ['<script type="module" src="game.js"></script>', '<a href="./">Menu</a>'])
+  for (const page of [
+    '<script type="module" src="game.js"></script>',
+    '<a href="./">Menu</a>',
+    `<script>document.querySelector('canvas').getContext('webgl2')</script>`,
+  ])
     expect((await publishContents(await game({ 'index.html': page }))).opensFromFolder).toBeUndefined()
-  const folder = await temporaryFolder()
-  await (await builder()).buildFolder(plain, folder)
-  expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('x')
+  const withTools = await game({ 'index.html': 'x', 'package.json': { scripts: { dev: 'vite' } } })
+  for (const project of [plain, { ...withTools, previewMode: 'static' as const }]) {
+    const folder = await temporaryFolder()
+    await (await builder()).buildFolder(project, folder)
+    expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('x')
+  }
 
   const lost = await game({ ...builtBy(''), 'dist/index.html': '<script src="/my-game/a.js"></script>' })
   await (await (await builder()).build(lost)).dispose()
