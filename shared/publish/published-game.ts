@@ -79,6 +79,8 @@ export interface PublishContents {
   /** The game's rooms are on this computer, so players elsewhere can't meet in an exported build. */
   hasLocalRooms?: true
   rootAddress?: RootAddress
+  /** The game takes its page from the path of the address, so it is empty where it lies in a folder. */
+  hasPathRoutes?: true
   /** An exported build surely works when its page is opened by a double click. */
   opensFromFolder?: true
 }

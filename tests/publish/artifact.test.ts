@@ -567,6 +567,15 @@ test('the contents are those of a static game or of the last build', async () =>
   expect(await publishContents(lost)).toMatchObject({
     rootAddress: { file: 'index.html', path: '/my-game/a.js' },
   })
+  for (const [code, hasPathRoutes] of [
+    [`import { BrowserRouter as Router } from 'react-router'`, true],
+    [`import { BrowserRouter } from 'react-router'; <BrowserRouter basename={location.pathname}>`, undefined],
+    [`import { HashRouter } from 'react-router'`, undefined],
+  ] as const) {
+    const manifest = { scripts: { build: 'vite build' }, dependencies: { 'react-router': '7' } }
+    const routed = await game({ 'package.json': manifest, 'src/main.jsx': code })
+    expect((await publishContents(routed)).hasPathRoutes).toBe(hasPathRoutes)
+  }
   const linked = await game(builtBy(''))
   await symlink(await folderWith({ 'index.html': 'private' }), join(linked.workspacePath, 'dist'))
   for (const project of [

@@ -12,6 +12,7 @@ import {
   type GameProject,
 } from './game-build.ts'
 import { isOnThisComputer, readGameManifest } from './game-manifest.ts'
+import { hasPathRoutes } from './path-routes.ts'
 
 export const PUBLISH_CONTENTS_LISTED = 8
 const PENDING: PublishContents = { source: 'pending', bytes: 0, files: 0, folders: [], largest: [] }
@@ -21,10 +22,12 @@ export async function publishContents(project: GameProject): Promise<PublishCont
   assertBuildable(project)
   try {
     const root = await sourceFolder(project)
-    if (isPlayedAsItIs(await readPackageJson(root), project))
+    const manifest = await readPackageJson(root)
+    if (isPlayedAsItIs(manifest, project))
       return (await hasPage(root)) ? await summarize(root, root) : PENDING
     const output = await builtOutput(root)
-    return output ? await summarize(root, output) : PENDING
+    const contents = output ? await summarize(root, output) : PENDING
+    return (await hasPathRoutes(root, manifest)) ? { ...contents, hasPathRoutes: true } : contents
   } catch (error) {
     if (error instanceof PublishError || isMissing(error)) return PENDING
     throw error

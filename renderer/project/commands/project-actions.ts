@@ -13,6 +13,7 @@ import { refreshSidebarProjects, updateSidebarProject } from '../../shell/sideba
 import { closeGuardRegistry } from '../../shell/window/close-guard.ts'
 import { reportBuild } from '../publishing/build-failed-dialog.tsx'
 import type { ProjectWindow } from '../window/project-window.ts'
+import '../../widgets/publishing/texts.ts'
 import '../frame/texts.ts'
 
 /** Saves the whole project, or the game as a web page, to a file. */
@@ -60,8 +61,9 @@ export async function noticeLimits(projectWindow: ProjectWindow): Promise<Partia
   const contents: Partial<PublishContents> = await getPublishContents(projectWindow.projectId).catch(
     () => ({}),
   )
-  const { hasLocalRooms, rootAddress } = contents
+  const { hasLocalRooms, rootAddress, hasPathRoutes } = contents
   if (rootAddress) projectWindow.notice(t('workspace.exportedForRoot', { ...rootAddress }))
+  else if (hasPathRoutes) projectWindow.notice(t('publish.pathRoutes'))
   else if (hasLocalRooms) projectWindow.notice(t('workspace.exportedLocalRooms'))
   return contents
 }

@@ -15,6 +15,9 @@ const IN_THE_GAME: KnownErrorCode[] = [
   'rooms_invalid',
 ]
 
+export const PATH_ROUTES_PROMPT =
+  "Shared games lie in a folder, where the path of the address fits none of this game's routes, so its page stays empty. Please keep the routes in the address's hash, as React's HashRouter and Vue's createWebHashHistory do, and check that the game still works."
+
 /** Asks the agent to mend what keeps the game from being built. `undefined` for a failure that it can't mend. */
 export function buildFixPrompt(failure: unknown): string | undefined {
   if (!(failure instanceof ApiError) || !IN_THE_GAME.some((code) => code === failure.code)) return undefined

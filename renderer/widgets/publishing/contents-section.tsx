@@ -3,18 +3,44 @@ import type { PublishContents, SizedPath } from '#shared/publish/published-game.
 import { getPublishContents } from '../../client/requests/publishing.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
+import { Button } from '../../ui/kit/button.tsx'
 import { Disclosure } from '../../ui/kit/folding.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { formatFileSize } from '../media/assets/asset.ts'
+import { PATH_ROUTES_PROMPT } from './build-fix.ts'
 import './texts.ts'
 
-/** How large the game is against the limit. Hidden when that can't be read. */
-export function PublishContentsSection({ projectId }: { projectId: string }) {
+interface PublishContentsProps {
+  projectId: string
+  disabled: boolean
+  onAskAgent?: (text: string) => void
+}
+
+/** How large the game is against the limit, and what keeps it from being played. Hidden when that can't be read. */
+export function PublishContentsSection({ projectId, disabled, onAskAgent }: PublishContentsProps) {
   const { data, error } = useRead(['publish-contents', projectId], (signal) =>
     getPublishContents(projectId, signal),
   )
   if (error) return null
-  if (data?.source === 'pending') return <p className="publish-note">{t('publish.contentsPending')}</p>
+  const limits = data?.hasPathRoutes && (
+    <div className="publish-warning">
+      <Alert tone="warning">
+        {t('publish.pathRoutes')}
+        {onAskAgent && (
+          <Button size="sm" disabled={disabled} onClick={() => onAskAgent(PATH_ROUTES_PROMPT)}>
+            {t('publish.askAgent')}
+          </Button>
+        )}
+      </Alert>
+    </div>
+  )
+  if (data?.source === 'pending')
+    return (
+      <>
+        <p className="publish-note">{t('publish.contentsPending')}</p>
+        {limits}
+      </>
+    )
   return (
     <div className="publish-section">
       <div className="publish-row">
@@ -26,6 +52,7 @@ export function PublishContentsSection({ projectId }: { projectId: string }) {
         </span>
       </div>
       {data && <PublishContentsSummary contents={data} />}
+      {limits}
     </div>
   )
 }

@@ -163,7 +163,7 @@ function ProjectPublishDialog({
               onTitleChange={setTitle}
               onDescriptionChange={setDescription}
             />
-            <PublishContentsSection projectId={project.id} />
+            <PublishContentsSection projectId={project.id} disabled={busy} onAskAgent={onAskAgent} />
             {LOCAL_DEBUG_SESSION_ACTIVE && <LocalDebugNotice />}
             {error && (
               <PublishFailure

@@ -54,6 +54,10 @@ addTexts({
       'Not published, since they may hold keys or can’t be read: {{files}}',
       '以下文件可能含有密钥或无法读取，不会发布：{{files}}',
     ],
+    pathRoutes: [
+      'Players would see an empty page: this game’s routes only work at the root of a website, and a shared game lies in a folder.',
+      '玩家将看到空白页面：此游戏的路由只能在网站根目录下工作，而分享的游戏位于子目录中。',
+    ],
     contentsLargest: ['Largest files', '最大的文件'],
     contentsFolders: ['By folder', '按文件夹'],
     contentsOptimized: [

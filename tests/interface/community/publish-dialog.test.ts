@@ -114,6 +114,16 @@ test('under local debug a game is exported, published with a cover, and played',
   await dialog.getByRole('alert').getByText('Level 3 has no exit').waitFor()
   await dialog.getByRole('button', { name: 'Ask the agent to fix it' }).click()
   await page.getByRole('textbox', { name: 'Prompt' }).getByText('Level 3 has no exit').waitFor()
+
+  const routed = await addGame(service, {
+    'package.json': { scripts: { build: 'vite build' }, dependencies: { 'react-router': '7' } },
+    'src/main.jsx': `import { BrowserRouter } from 'react-router'`,
+  })
+  await page.goto(page.url().replace(/#.*/, `#/projects/${routed.id}`))
+  await choose(page, 'Publish to the community')
+  await dialog.getByText('Players would see an empty page').waitFor()
+  await dialog.getByRole('button', { name: 'Ask the agent to fix it' }).click()
+  await page.getByRole('textbox', { name: 'Prompt' }).getByText('HashRouter').waitFor()
 })
 
 test('a publication that takes its time is still shown after a reload', async () => {
