@@ -7,7 +7,7 @@ import { ApprovalCard } from '../cards/approval-card.tsx'
 import { QuestionnaireCard } from '../cards/questionnaire-card.tsx'
 import { UnfinishedRestoreNotice } from '../cards/unfinished-restore-notice.tsx'
 import { answerQuestions, decideApproval, holdQuestions } from '../commands/answers.ts'
-import { thenWrite } from '../commands/next-message.ts'
+import { keepWriting } from '../commands/next-message.ts'
 import { ChatComposer } from '../composer/chat-composer.tsx'
 import { RunningCommandList } from '../composer/waiting/running-command-list.tsx'
 import type { WindowState } from '../window/project-window.ts'
@@ -105,7 +105,7 @@ function PendingApproval() {
       agentName={first ? agentName : firstNative?.title}
       waiting={own.length + native.length - 1}
       decide={(decision) =>
-        thenWrite(projectWindow, decideApproval(projectWindow, approval.requestId, decision))
+        keepWriting(projectWindow, decideApproval(projectWindow, approval.requestId, decision))
       }
     />
   )
@@ -126,8 +126,8 @@ function PendingQuestion() {
     <QuestionnaireCard
       key={question.id}
       item={question}
-      submit={(answers) => thenWrite(projectWindow, answerQuestions(projectWindow, { requestId, answers }))}
-      skip={() => thenWrite(projectWindow, answerQuestions(projectWindow, { requestId, cancelled: true }))}
+      submit={(answers) => keepWriting(projectWindow, answerQuestions(projectWindow, { requestId, answers }))}
+      skip={() => keepWriting(projectWindow, answerQuestions(projectWindow, { requestId, cancelled: true }))}
       interact={() => holdQuestions(projectWindow, requestId)}
     />
   )

@@ -6,7 +6,7 @@ import { retryTurn, reviseLast } from '../commands/answers.ts'
 import { branchFrom } from '../commands/conversation-list.ts'
 import { changeControls } from '../commands/file-changes.ts'
 import { changeAutoContinue } from '../commands/limit-resume.ts'
-import { quote, thenWrite } from '../commands/next-message.ts'
+import { quote, keepWriting } from '../commands/next-message.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import { ConversationTimeline } from '../timeline/conversation-timeline.tsx'
@@ -49,11 +49,11 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
     [projectWindow, limitResume],
   )
   const onRevise = useCallback(
-    (turnId: string, text: string) => thenWrite(projectWindow, reviseLast(projectWindow, turnId, text)),
+    (turnId: string, text: string) => keepWriting(projectWindow, reviseLast(projectWindow, turnId, text)),
     [projectWindow],
   )
   const onRetry = useCallback(
-    (turn: ShownTurn) => thenWrite(projectWindow, retryTurn(projectWindow, turn)),
+    (turn: ShownTurn) => keepWriting(projectWindow, retryTurn(projectWindow, turn)),
     [projectWindow],
   )
   const onAddToChat = useCallback((text: string) => quote(projectWindow, text), [projectWindow])

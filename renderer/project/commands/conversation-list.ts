@@ -14,6 +14,7 @@ import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts
 import type { ConversationState, ShownTurn } from '../conversation/conversation-state.ts'
 import { stopFollowing } from '../window/open-window.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
+import { focusComposer } from './next-message.ts'
 
 /** The longest title that the service takes. */
 const MAX_TITLE = 80
@@ -51,12 +52,8 @@ function turnsUpTo(turns: readonly ShownTurn[], entryId: string): ShownTurn[] {
 
 /** The next thing is to write, as in a new conversation. */
 export function openConversation(projectWindow: ProjectWindow, id: string) {
-  requestFocus(projectWindow, id)
+  focusComposer(projectWindow, id)
   if (id !== projectWindow.host.conversationId) projectWindow.host.openConversation(id)
-}
-
-function requestFocus({ projectId }: ProjectWindow, conversationId: string) {
-  composerDrafts.get({ projectId, conversationId }).update({ focusRequestId: crypto.randomUUID() })
 }
 
 interface NewConversationView extends Pick<ConversationState, 'settings'> {
@@ -73,7 +70,7 @@ async function openAtOnce(
   const { projectId, conversation: left } = projectWindow
   const { project, lastEventId, eventEpoch = '' } = left
   if (!project || projectWindow.state.creatingConversation) return
-  requestFocus(projectWindow, id)
+  focusComposer(projectWindow, id)
   const creating = create()
   stopFollowing(projectWindow)
   projectWindow.set({ creatingConversation: creating })
@@ -109,7 +106,7 @@ function returnTo(projectWindow: ProjectWindow, left: ConversationState, failedI
   const { projectId } = projectWindow
   const former = { projectId, conversationId: left.conversation.id }
   composerDrafts.move({ projectId, conversationId: failedId }, former)
-  requestFocus(projectWindow, former.conversationId)
+  focusComposer(projectWindow, former.conversationId)
   projectWindow.set({ conversation: { ...left, connection: 'connecting' } }) // at once, for the next letter
   projectWindow.host.openConversation(former.conversationId, true)
 }

@@ -41,9 +41,11 @@ export function designReferenceTo({ source, title }: DocumentFile): DesignRefere
   }
 }
 
-/** Moves the focus to the composer, wherever it is shown. */
-export function focusComposer({ projectId, conversation }: ProjectWindow) {
-  const conversationId = conversation.conversation?.id
+/** Moves the focus to the composer of the open conversation, or of another that is about to open. */
+export function focusComposer(
+  { projectId, conversation }: ProjectWindow,
+  conversationId = conversation.conversation?.id,
+) {
   if (!conversationId) return
   composerDrafts.get({ projectId, conversationId }).update({ focusRequestId: crypto.randomUUID() })
 }
@@ -52,7 +54,7 @@ export function focusComposer({ projectId, conversation }: ProjectWindow) {
  * Moves the focus to the composer, since the pressed button disappears with its card. At once, as the next letter may
  * come before the answer.
  */
-export async function thenWrite(projectWindow: ProjectWindow, answering: boolean | Promise<boolean>) {
+export async function keepWriting(projectWindow: ProjectWindow, answering: boolean | Promise<boolean>) {
   focusComposer(projectWindow)
   return answering
 }
