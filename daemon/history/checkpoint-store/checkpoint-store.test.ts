@@ -451,6 +451,20 @@ describe('undoing a turn', () => {
     ])
   })
 
+  test('takes back again what the turn made and then ignored, once that was reapplied', async () => {
+    await write({ 'pictures/fox': '1' })
+    await checkpoints.snapshot(project)
+    await write({ '.gitignore': 'pictures\n' })
+    after = await checkpoints.snapshot(project)
+    const made = await workspace()
+    const { changed, source } = await checkpoints.undo(project, { before, after })
+    const reapply = Object.fromEntries(changed.map((path) => [path, source]))
+    await checkpoints.undo(project, { before, after }, { reapply })
+    expect(await workspace()).toEqual(made)
+    expect(await checkpoints.undo(project, { before, after })).toMatchObject({ changed, conflicts: [] })
+    expect(await workspace()).not.toHaveProperty('pictures/fox')
+  })
+
   test('knows after a crash that what the turn ignored is still there', async () => {
     await write({ 'saves/one': '1', 'x.log': '1' })
     before = await checkpoints.snapshotForTurn(project)

@@ -26,7 +26,7 @@ export async function keepHidden(
     file ? (await readObject(store, file.oid, 'blob')).toString('utf8') : ''
   const kept = changes.map(async (change) => {
     const { path, from, to } = change
-    if (!from || !`/${path}`.endsWith('/.gitignore')) return change
+    if (!from || !isGitignore(path)) return change
     const base = parentOf(path)
     const [now, next] = await Promise.all([read(from), read(to)])
     const hidden: Entry[] = []
@@ -50,6 +50,10 @@ export async function keepHidden(
     return { ...change, to: { oid, mode: from.mode } }
   })
   return (await Promise.all(kept)).filter((change) => change !== undefined)
+}
+
+export function isGitignore(path: string): boolean {
+  return `/${path}`.endsWith('/.gitignore')
 }
 
 /** Something that lies in the folder `place`. */

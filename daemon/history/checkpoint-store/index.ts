@@ -18,7 +18,7 @@ import {
   type StoredSnapshot,
   withinTurn,
 } from './compare.ts'
-import { type Snapshot, takeSnapshot } from './snapshot.ts'
+import { type Snapshot, type SnapshotOptions, takeSnapshot } from './snapshot.ts'
 import { createStoreTools } from './store-tools.ts'
 import { NOTHING_SWEPT, readCleared, storeSize, type Sweep, sweep } from './sweep.ts'
 import {
@@ -86,7 +86,7 @@ export class CheckpointStore {
   /** Also leaves out what was ignored since the last turn began: a turn that ignores a file can still have changed it. */
   async snapshotForTurn(project: CheckpointProject): Promise<string> {
     await this.cleared(project) // a time that a wrong clock left in the future must not cover this turn
-    return await this.#run(project, async ({ snapshot }) => (await snapshot(true)).commit)
+    return await this.#run(project, async ({ snapshot }) => (await snapshot({ beginsTurn: true })).commit)
   }
 
   /** Puts the whole workspace back. When `complete` fails, the files are put back to how they were found. */
@@ -130,8 +130,8 @@ export class CheckpointStore {
 
   async #run<T>(project: CheckpointProject, operation: (on: Operation) => Promise<T>): Promise<T> {
     const store = checkpointDirectory(project)
-    const snapshot = async (beginsTurn?: boolean): Promise<Snapshot> => {
-      const taken = await takeSnapshot(project.workspacePath, store, this.#tools, beginsTurn)
+    const snapshot = async (options?: SnapshotOptions): Promise<Snapshot> => {
+      const taken = await takeSnapshot(project.workspacePath, store, this.#tools, options)
       this.#passes.get(store)?.issued.add(taken.commit)
       return taken
     }

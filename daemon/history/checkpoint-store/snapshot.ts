@@ -1,6 +1,6 @@
 import type { Dirent } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
-import { joinPath } from '../../core/files/slash-path.ts'
+import { joinPath, parents } from '../../core/files/slash-path.ts'
 import type { FileSignature } from '../checkpoint-objects/file-signature.ts'
 import { initialize, readHead, writeHead } from '../checkpoint-objects/index.ts'
 import { fromSource, objectHeader, objectId } from '../checkpoint-objects/object-file.ts'
@@ -26,12 +26,18 @@ export interface Snapshot {
   paths: WorkspacePaths
 }
 
-/** What is ignored since the last snapshot stays recorded, until a turn begins with it. */
+export interface SnapshotOptions {
+  /** Leaves out what is ignored since the last snapshot, which otherwise stays recorded. */
+  beginsTurn?: boolean
+  /** Files that an undo or a reapply has just put back, perhaps with the rules that ignore them. */
+  placed?: string[]
+}
+
 export async function takeSnapshot(
   workspace: string,
   store: string,
   tools: StoreTools,
-  beginsTurn = false,
+  { beginsTurn = false, placed = [] }: SnapshotOptions = {},
 ): Promise<Snapshot> {
   // Fails early for a project that is being removed, so that its store isn't recreated.
   await fromSource(readdir(workspace))
@@ -44,6 +50,8 @@ export async function takeSnapshot(
     tools.rulesOf(workspace, beginsTurn),
   ])
   const changes = known.root && (await changedEntries(known.root, workspace, tools.threads))
+  const isRecorded = recordedIn(known)
+  const held = new Set(placed.flatMap((path) => [...parents(path), path]))
   const walk = new WorkspaceWalk({
     store,
     tools,
@@ -51,7 +59,7 @@ export async function takeSnapshot(
     started,
     known,
     changes,
-    isHeld: beginsTurn ? undefined : recordedIn(known),
+    isHeld: beginsTurn ? undefined : (path, isFolder) => isRecorded(path, isFolder) || held.has(path),
   })
   const root = await walk.folder('', rules, known.root)
   await walk.storeTrees()

@@ -20,11 +20,11 @@ import {
   type StoredSnapshot,
 } from './compare.ts'
 import { readFileClock } from './file-clock.ts'
-import { keepHidden } from './ignore-rules.ts'
+import { isGitignore, keepHidden } from './ignore-rules.ts'
 import { all } from './limiter.ts'
 import { UNREADABLE } from './record-files.ts'
 import { fileAt, folderAt } from './recorded-folder.ts'
-import type { Snapshot } from './snapshot.ts'
+import type { Snapshot, SnapshotOptions } from './snapshot.ts'
 import type { StoreTools } from './store-tools.ts'
 import { isGone, planUndo, type UndoPlan, type UndoStep } from './undo-plan.ts'
 import { unread, within } from './unread-places.ts'
@@ -72,7 +72,7 @@ export interface Operation {
   store: string
   tools: StoreTools
   /** Records the workspace as it is, so that whatever is overwritten can be had back. */
-  snapshot: (beginsTurn?: boolean) => Promise<Snapshot>
+  snapshot: (options?: SnapshotOptions) => Promise<Snapshot>
   /** Stores a snapshot that differs from another one in these files alone. */
   variant: (commit: string, files: OtherFiles) => Promise<string>
 }
@@ -189,7 +189,11 @@ export async function undoRange(
     }
 
     const { current, changes, result } = decided
-    const finish = async () => complete?.(result, () => snapshotAfter(operation, changes))
+    const finish = async () => {
+      const placed = pathsOf(changes.filter(({ to }) => to))
+      if (placed.some(isGitignore)) await operation.snapshot({ placed })
+      await complete?.(result, () => snapshotAfter(operation, changes))
+    }
     if (changes.length === 0) await finish()
     else await applyChanges(store, current, { changes, busy, isWhole: false, complete: finish }, tools)
     return result
