@@ -61,3 +61,31 @@ test('the next turn works after the agent entered plan mode by itself', async ()
   await chat.turn('Do it')
   expect(peers.lastRequest()).toContain('Exited Plan Mode')
 })
+
+test('"Always allow" lets through what the card names, and nothing else', async () => {
+  const { peers, chat } = await begin()
+  await peers.setPermissionMode(CLAUDE_CODE, 'default')
+  const { workspacePath } = chat.project
+  const write = (name: string) => ({
+    name: 'Write',
+    args: { file_path: join(workspacePath, name), content: 'Red' },
+  })
+  const calls = [
+    CLAUDE_CODE.shell('mkdir art'),
+    write('fox.txt'),
+    write('hare.txt'),
+    CLAUDE_CODE.shell('mkdir art/foxes'),
+    CLAUDE_CODE.shell('rm fox.txt'),
+  ]
+  peers.script(...calls.map((call) => ({ calls: [call] })), { text: 'Done.' })
+  await chat.send('Make a fox')
+
+  const folders = { scope: 'saved', rules: ['mkdir art *'] }
+  expect(await chat.decide('allow-always')).toMatchObject({ command: 'mkdir art', always: folders })
+  const edits = { scope: 'session', rules: [`${workspacePath}/**`] }
+  expect(await chat.decide('allow-always')).toMatchObject({ tool: 'Write', always: edits })
+  expect(await chat.decide('deny')).toMatchObject({ command: 'mkdir art/foxes' })
+  expect(await chat.decide('deny')).toMatchObject({ command: 'rm fox.txt' })
+  expect(endOf(await chat.finished())).toEqual({ status: 'completed', text: 'Done.' })
+  expect(['fox.txt', 'hare.txt'].filter(chat.hasFile)).toEqual(['fox.txt', 'hare.txt'])
+})

@@ -1,13 +1,24 @@
 import { stripVTControlCharacters } from 'node:util'
 import type { ApprovalDecision, ApprovalRequest } from '#shared/agent/requests.ts'
-import { optionalText } from '#shared/core/outside-values.ts'
+import { asText, optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, definedOnly, isRecord } from '#shared/core/record.ts'
+import { isInside } from '../../core/files/contained-path.ts'
+import { canonicalPath } from '../paths.ts'
 import { approvalInput } from '../session/approval-input.ts'
 
 type Fields = Record<string, unknown>
 
+export const CLAUDE_CHANGE_TOOLS = ['Edit', 'MultiEdit', 'Write', 'NotebookEdit']
+
 /** Tools that search the project when a call names no folder. */
 const SEARCH_TOOLS = ['Glob', 'Grep', 'LS']
+/** Every edit in the project, but for the files that Claude Code always asks about. */
+const PROJECT_EDITS = {
+  type: 'addRules',
+  behavior: 'allow',
+  destination: 'session',
+  rules: [{ toolName: 'Edit', ruleContent: '/**' }],
+}
 
 /** A permission prompt as the person sees it. */
 export function claudeApproval(tool: string, request: Fields, workspace: string): ApprovalRequest {
@@ -29,7 +40,10 @@ export function claudeApproval(tool: string, request: Fields, workspace: string)
     path: path || undefined,
     input: kind === 'tool' ? approvalInput(input) : undefined,
     reason: reason && stripVTControlCharacters(reason),
-    always: request.suppress_always_allow_rule === true ? undefined : claudeAlways(suggestionsOf(request)),
+    always:
+      request.suppress_always_allow_rule === true
+        ? undefined
+        : claudeAlways(suggestionsOf(request), workspace),
   })
 }
 
@@ -47,26 +61,46 @@ export function claudeAnswer(decision: ApprovalDecision, request: Fields): objec
     : { ...allowed, decisionClassification: 'user_temporary' }
 }
 
-/** The permission changes that Claude Code would record, so as not to ask again. */
-function suggestionsOf(request: Fields): Fields[] {
-  return asList(request.permission_suggestions).filter(isRecord)
+/**
+ * The permission changes after which Claude Code doesn't ask again. The mode that it suggests with many of them is left
+ * out: it would let through every edit, and commands such as "rm", whatever the request was about.
+ */
+function suggestionsOf({ tool_name, permission_suggestions }: Fields): Fields[] {
+  const suggested = asList(permission_suggestions).filter(isRecord)
+  const others = suggested.filter(({ type }) => type !== 'setMode')
+  const needsMode = others.length < suggested.length && CLAUDE_CHANGE_TOOLS.includes(asText(tool_name))
+  if (!needsMode) return others
+  return others.length === 0 ? [PROJECT_EDITS] : [] // with a folder, the edit is outside the project
 }
 
-function claudeAlways(suggestions: Fields[]): ApprovalRequest['always'] {
-  const rules = suggestions.flatMap((suggestion) => ruleTexts(suggestion) ?? [])
-  if (rules.length === 0) return undefined
-  const isSaved = suggestions.some((each) => ruleTexts(each) && each.destination !== 'session')
-  return { scope: isSaved ? 'saved' : 'session', rules }
+function claudeAlways(suggestions: Fields[], workspace: string): ApprovalRequest['always'] {
+  const allowing = suggestions
+    .map((each) => ({ destination: each.destination, rules: coveredBy(each, workspace) }))
+    .filter(({ rules }) => rules.length > 0)
+  if (allowing.length === 0) return undefined
+  const isSaved = allowing.some(({ destination }) => destination !== 'session')
+  return { scope: isSaved ? 'saved' : 'session', rules: allowing.flatMap(({ rules }) => rules) }
 }
 
-/** `undefined` for a suggestion that allows nothing. */
-function ruleTexts({ type, behavior, rules, directories, mode }: Fields): string[] | undefined {
-  if (type === 'addDirectories') return asList(directories).filter((each) => typeof each === 'string')
-  if (type === 'setMode' && typeof mode === 'string') return [mode]
-  if (type !== 'addRules' || behavior !== 'allow') return undefined
+/** Commands, folders and sites that a suggestion lets through, without Claude Code's notation where that is known. */
+function coveredBy({ type, behavior, rules, directories }: Fields, workspace: string): string[] {
+  if (type === 'addDirectories')
+    return asList(directories)
+      .map(asText)
+      .filter((folder) => folder && !isInside(canonicalPath(folder), canonicalPath(workspace)))
+      .map((folder) => `${folder}/**`)
+  if (type !== 'addRules' || behavior !== 'allow') return []
   return asList(rules).flatMap((rule) => {
     const { toolName, ruleContent } = asRecord(rule)
-    if (typeof toolName !== 'string') return []
-    return typeof ruleContent === 'string' && ruleContent ? `${toolName}(${ruleContent})` : toolName
+    return typeof toolName === 'string' ? coveredText(toolName, asText(ruleContent), workspace) : []
   })
+}
+
+function coveredText(tool: string, rule: string, workspace: string): string {
+  if (!rule) return tool
+  if (tool === 'Bash' || tool === 'PowerShell') return rule.replace(/:\*$/, ' *')
+  if (tool === 'WebFetch') return rule.replace(/^domain:/, '')
+  if (tool !== 'Read' && tool !== 'Edit') return `${tool}(${rule})`
+  // "//" begins a path of the disk, "/" one of the project.
+  return rule.startsWith('//') ? rule.slice(1) : rule.replace(/^\//, `${workspace}/`)
 }

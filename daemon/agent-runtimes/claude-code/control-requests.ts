@@ -8,13 +8,12 @@ import { canonicalPath } from '../paths.ts'
 import { PLANNING_DENIAL, type DriverContext, SEALED_DENIAL } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
 import { BRIDGE_SERVER_NAME, type BridgeTool } from '../session/tool-bridge.ts'
-import { claudeAnswer, claudeApproval } from './approvals.ts'
+import { CLAUDE_CHANGE_TOOLS, claudeAnswer, claudeApproval } from './approvals.ts'
 import type { ControlRequest } from './connection.ts'
 import { BRIDGE_TOOL_PREFIX, claudeToolCall, type ClaudeTurn } from './turn.ts'
 
 export const PRE_TOOL_HOOK = 'brivalto-pre-tool'
 
-const CLAUDE_CHANGE_TOOLS = ['Edit', 'MultiEdit', 'Write', 'NotebookEdit']
 const QUESTION_TOOL = 'AskUserQuestion'
 const NO_TURN = 'No turn is running'
 const PLAN_SHOWN =

@@ -6,7 +6,7 @@ import { ArrowDownIcon, TerminalIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { CodeBlock } from '../../ui/kit/code-block.tsx'
 import { useInView } from '../../widgets/media/use-near-viewport.ts'
-import { approvalTitle } from './approval-texts.ts'
+import { approvalTitle, coveredText } from './approval-texts.ts'
 import './cards.css'
 import './texts.ts'
 import { visibleRequest } from './visible-request.ts'
@@ -129,8 +129,7 @@ function ApprovalBody({ request }: { request: ApprovalRequest }) {
       {pluginAccess ? (
         <p>{t('pluginAccess.approveDetail', { plugin: pluginAccess.plugin })}</p>
       ) : (
-        always &&
-        always.rules.length > 0 && <p>{t('approval.alwaysCovers', { rules: always.rules.join(', ') })}</p>
+        always && always.rules.length > 0 && <p>{coveredText(always.rules)}</p>
       )}
     </>
   )

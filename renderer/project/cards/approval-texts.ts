@@ -14,6 +14,17 @@ export function approvalTitle(request: ApprovalRequest, agentName = t('approval.
   return t(`approval.${known ? kind : 'other'}Title`, { agent: agentName, tool: title ?? tool })
 }
 
+/** What a remembered answer also allows, by the agent's rules. */
+export function coveredText(rules: readonly string[]): string {
+  const covered = rules.map((rule) => {
+    if (rule === '*') return t('approval.everySuch')
+    if (rule.endsWith(' *')) return t('approval.commandsOf', { start: rule.slice(0, -2) })
+    if (rule.endsWith('/**')) return t('approval.filesIn', { folder: rule.slice(0, -3) })
+    return rule
+  })
+  return t('approval.alwaysCovers', { rules: covered.join(', ') })
+}
+
 /** What became of a request, in one line. */
 export function approvalOutcomeText({ status, decision, request }: ApprovalRequestItem): string {
   const subject = approvalSubject(visibleRequest(request))

@@ -313,18 +313,18 @@ test.each([
       kind: 'command',
       command: 'npm i',
       reason: 'New',
-      always: { scope: 'saved', rules: ['Bash(npm *)'] },
+      always: { scope: 'saved', rules: ['npm *'] },
     },
   },
   {
     tool: 'Grep',
     request: {
       permission_suggestions: [
-        { type: 'setMode', mode: 'acceptEdits', destination: 'session' },
+        { type: 'addDirectories', directories: ['/game/src', '/art'], destination: 'session' },
         { ...RULE, behavior: 'deny' },
       ],
     },
-    shown: { kind: 'file', path: '/game', always: { scope: 'session', rules: ['acceptEdits'] } },
+    shown: { kind: 'file', path: '/game', always: { scope: 'session', rules: ['/art/**'] } },
   },
   {
     tool: 'mcp__docs__find',
@@ -342,7 +342,7 @@ test.each([
     shown: {
       kind: 'tool',
       input: '{\n  "url": "https://example.com"\n}',
-      always: { scope: 'saved', rules: ['Bash(npm *)'] },
+      always: { scope: 'saved', rules: ['npm *'] },
     },
   },
 ])('the approval of $tool', ({ tool, request, shown }) => {
