@@ -7,10 +7,12 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { type FolderWatchListener, watchFolder } from '../../core/files/folder-watch.ts'
 import { formatCanvasJson } from '../../projects/canvas-files.ts'
+import { readFileClock } from '../checkpoint-store/file-clock.ts'
 import { checkpointDirectory, CheckpointStore } from '../checkpoint-store/index.ts'
 import { AgentWork } from './index.ts'
 
 vi.mock(import('../../core/files/folder-watch.ts'), { spy: true })
+vi.mock(import('../checkpoint-store/file-clock.ts'), { spy: true })
 
 const store = new CheckpointStore()
 let project: ProjectRecord
@@ -290,9 +292,15 @@ test('a tool that no longer waits for a long snapshot is told from the person by
   expect(await changes(before, after)).toEqual([{ path: 'its', kind: 'added' }])
 })
 
-test.each([10, 5_000, -5_000])(
-  'what a call does at once is its own, though the clock that files get their times from is %i ms behind',
-  async (behind) => {
+test.each([
+  { behind: 10 },
+  { behind: 5_000 },
+  { behind: -5_000 },
+  { behind: 1_500, clock: { offset: 0, uncertainty: 2_000 } }, // a USB stick, whose files have times in steps of 2 s
+])(
+  'what a call does at once is its own, though the clock that files get their times from is $behind ms behind',
+  async ({ behind, clock }) => {
+    if (clock) vi.mocked(readFileClock).mockResolvedValueOnce(clock)
     const setClock = (ahead: number) =>
       vi.spyOn(Date, 'now').mockImplementation(() => performance.timeOrigin + performance.now() + ahead)
     await mkdir(at('.brivalto'))
@@ -315,6 +323,25 @@ test.each([10, 5_000, -5_000])(
     ])
   },
 )
+
+test('with the turn that it replaced, a turn asks about the files of both, and lacks what was undone', async () => {
+  const save = async (files: Record<string, string>) => {
+    for (const [name, text] of Object.entries(files)) await writeFile(at(name), text)
+    return await store.snapshot(project)
+  }
+  const before = await save({ kept: 'old', undone: 'old' })
+  const after = await save({ kept: 'its', undone: 'its' })
+  const next = await save({ undone: 'mine' })
+  const end = await save({ kept: 'its again' })
+  const joined = await work.joined(
+    project,
+    { before, after, asked: ['first', 'kept'], undone: ['undone'] },
+    { before: next, after: end, asked: ['kept', 'other'] },
+  )
+
+  expect(joined.asked).toEqual(['first', 'kept', 'other'])
+  expect(await store.diff(project, joined.before, joined.after)).toEqual([{ path: 'kept', kind: 'modified' }])
+})
 
 test('what an earlier turn ordered stays when the turn is undone in which it arrives', async () => {
   await snapshot()
