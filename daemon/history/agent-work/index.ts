@@ -310,7 +310,7 @@ export class AgentWork {
     }
   }
 
-  /** By the clock that files get their times from; never the same twice. */
+  /** By the service's clock, which files don't always get their times from; never the same twice. */
   #now(): number {
     return (this.#latest = Math.max(Date.now(), this.#latest + 0.001))
   }
