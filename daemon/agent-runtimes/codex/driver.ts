@@ -21,6 +21,7 @@ import { NativeActivityStore } from '../session/native-activity.ts'
 import { AgentTurns } from './agent-turns.ts'
 import { codexLimits, CodexRequestError, type CodexAppServer } from './app-server.ts'
 import { importCodexImage } from './images.ts'
+import { LONGEST_UNREPORTED } from './items.ts'
 import { expiredThread, idOf, textInput, type Notification } from './protocol.ts'
 import { childRequest, turnRequest, type ServerRequest } from './requests.ts'
 import { acquireCodexServer, type CodexLease } from './server-pool.ts'
@@ -88,7 +89,9 @@ export class CodexDriver implements NativeDriver {
   async interrupt(): Promise<void> {
     const turn = this.#turn
     await turn?.identified
-    if (turn && !turn.isClosed) await this.#interrupt(turn)
+    if (!turn || turn.isClosed) return
+    this.#context.onUnreportedTool?.(Date.now() - LONGEST_UNREPORTED)
+    await this.#interrupt(turn)
   }
 
   async compact(sink: NativeTurnSink, signal: AbortSignal): Promise<void> {

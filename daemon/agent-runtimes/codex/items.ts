@@ -11,7 +11,7 @@ const MAX_PROMPT = 2000
 const MAX_AGENT_MESSAGE = 1000
 const MAX_SEARCH_RESULTS = 4000
 /** Codex reports a command once it has run for 150 ms, or has ended. On a busy computer it is a little later. */
-const LONGEST_UNREPORTED = 200
+export const LONGEST_UNREPORTED = 200
 
 export type SubagentTitle = (threadId: unknown) => string | undefined
 

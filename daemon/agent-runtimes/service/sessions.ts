@@ -24,6 +24,7 @@ type ForDriver =
   | 'skillDirectories'
   | 'saveGeneratedImage'
   | 'beforeTool'
+  | 'onUnreportedTool'
   | 'onNativeActivity'
   | 'contextWindow'
 
@@ -89,6 +90,7 @@ export async function openSession(
         instructions: nativeAgentInstructions(request.instructions),
         onNativeActivity: request.onNativeActivity,
         beforeTool: request.beforeTool,
+        onUnreportedTool: request.onUnreportedTool,
         saveGeneratedImage: request.saveGeneratedImage,
         contextWindow: request.contextWindow,
         ...(request.fastMode && { fastMode: true }),
