@@ -50,16 +50,14 @@ export function TurnChangesFooter({ checkpointId, changes, controls }: TurnChang
     )
   }, [needsList, controls, checkpointId, update])
 
-  // An undo of another turn changes this list too.
+  // An undo of another turn changes this list too, and may take back what the last result told.
   useEffect(() => {
-    update((current) =>
-      current.result
-        ? {
-            ...current,
-            result: { ...current.result, undone: changes.undone ?? false, kept: changes.kept ?? 0 },
-          }
-        : current,
-    )
+    update((current) => {
+      const { result } = current
+      if (!result) return current
+      const isSame = result.undone === (changes.undone ?? false)
+      return { ...current, result: isSame ? { ...result, kept: changes.kept ?? 0 } : undefined }
+    })
   }, [changes.undone, changes.kept, update])
 
   // A refusal says that the undo must wait for a plugin's command.
