@@ -62,16 +62,16 @@ export function otherStates(
 
   const returned = Object.entries(undone?.reapply ?? {}).filter(([path]) => !files.reapply?.[path])
   for (const [checkpoint, state] of states) {
-    const { reapply, kept } = state
+    const { reapply, kept, left } = state
     if (checkpoint === checkpointId || !reapply) continue
     const isBack = ([path, source]: [string, string]) => {
       const own = reapply[path]
       if (own === undefined || own === source) return own !== undefined
-      // A whole file comes back with all that was in it then.
-      const isWhole = overwritten.includes(path) && !isMergeable(path)
-      return (
-        isWhole && undoneAt(branch, checkpoint, [path, own]) > undoneAt(branch, checkpointId, [path, source])
-      )
+      const isLater =
+        undoneAt(branch, checkpoint, [path, own]) > undoneAt(branch, checkpointId, [path, source])
+      // Of a board or a document, only what the same undo took comes back with it. A whole file has all that was in it.
+      const isTaken = isMergeable(path) ? left?.[own] === undone?.left?.[source] : overwritten.includes(path)
+      return isLater && isTaken
     }
     const back = new Set(returned.filter(isBack).map(([path]) => path))
     if (back.size === 0) continue
@@ -81,13 +81,12 @@ export function otherStates(
     changed.add(checkpoint)
   }
 
-  const { source, left } = files.undone ?? {}
-  for (const { checkpoint, paths, kept } of taken) {
-    if (source === undefined || left === undefined) break
+  for (const { checkpoint, reapply: sources, left: commit, kept } of taken) {
     const state = states.get(checkpoint)
-    const reapply = { ...state?.reapply, ...Object.fromEntries(paths.map((path) => [path, source])) }
-    const lefts = { ...state?.left, [source]: left }
-    states.set(checkpoint, { version: 1, checkpoint, previous, kept, reapply, left: lefts })
+    const reapply = { ...state?.reapply, ...sources }
+    const left = { ...state?.left }
+    for (const source of Object.values(sources)) left[source] = commit
+    states.set(checkpoint, { version: 1, checkpoint, previous, kept, reapply, left })
     changed.add(checkpoint)
   }
   return Array.from(changed, (checkpoint) => states.get(checkpoint)!)

@@ -255,7 +255,8 @@ describe('undoing a turn', () => {
     ],
     [
       ['undo 1, asked', 'a0 b2', 'a0 b2', 'applied 0 2'],
-      ['reapply 2', 'a2 b2', 'a2 b2', 'applied applied applied'],
+      ['reapply 2', 'a2 b2', 'a2 b2', 'applied 1 applied'],
+      ['reapply 1', 'a2 b2', 'a2 b2', 'applied applied applied'],
     ],
     [
       ['undo 2', 'a1', 'a1', 'applied applied 0'],

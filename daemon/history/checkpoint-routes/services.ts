@@ -19,7 +19,7 @@ export interface UndoneFiles {
   kept: number
   /** What a reapply still has to bring back, by path with its snapshot. */
   reapply?: Record<string, string>
-  /** Where something was taken back: the snapshot to reapply it from, and the one that was left. */
+  /** Of an undo: the snapshot to reapply its files from, and the one that it left. */
   undone?: { source: string; left: string }
   /** Files that the person agreed to overwrite. */
   overwritten?: string[]
@@ -30,7 +30,10 @@ export interface UndoneFiles {
 export interface TakenWork {
   /** The checkpoint of the turn. */
   checkpoint: string
-  paths: string[]
+  /** By path, the snapshot to reapply it from. */
+  reapply: Record<string, string>
+  /** The snapshot that was left. */
+  left: string
   /** How many files still hold work of the turn. */
   kept: number
 }

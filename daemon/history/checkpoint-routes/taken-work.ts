@@ -2,13 +2,15 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isNeverConflict } from '../checkpoint-store/canvas-undo.ts'
 import type { FileChange, FileSide } from '../checkpoint-store/compare.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
+import type { OtherFiles } from '../checkpoint-store/variant.ts'
 import type { ChangedTurn, TakenWork } from './services.ts'
 
 interface Overwriting extends Pick<ChangedTurn, 'later'> {
   overwritten: string[]
-  /** The snapshots before and after. */
-  found: string
+  /** The snapshots before and after, and the one to reapply whole files from. */
+  previous: string
   left: string
+  source: string
 }
 
 /**
@@ -18,23 +20,38 @@ interface Overwriting extends Pick<ChangedTurn, 'later'> {
 export async function takenWork(
   store: CheckpointStore,
   project: ProjectRecord,
-  { later, overwritten, found, left }: Overwriting,
+  { later, overwritten, previous, left, source }: Overwriting,
 ): Promise<TakenWork[]> {
   if (overwritten.length === 0 || later.length === 0) return []
-  const change = new Map((await store.changes(project, found, left)).map((each) => [each.path, each]))
+  const changes = new Map((await store.changes(project, previous, left)).map((each) => [each.path, each]))
   const works = later.map(async ({ checkpoint, range, undone }) => {
     const own = await store.changes(project, range.before, range.after)
     const applied = own.filter(({ path }) => !undone.includes(path) && !isNeverConflict(path))
-    const whole = new Set<string>()
-    const parts = new Set<string>()
+    const whole: string[] = []
+    const parts: OtherFiles = new Map()
+    let kept = applied.length
     for (const each of applied) {
-      const overwriting = overwritten.includes(each.path) && change.get(each.path)
-      const loss = overwriting && (await lossOf(store, project, each, overwriting))
-      if (loss) (loss === 'whole' ? whole : parts).add(each.path)
+      const change = overwritten.includes(each.path) && changes.get(each.path)
+      const loss = change && (await lossOf(store, project, each, change))
+      if (!loss) continue
+      if (loss.isWhole) kept--
+      if (loss.redone) parts.set(each.path, loss.redone)
+      else whole.push(each.path)
     }
-    return { checkpoint, paths: [...whole, ...parts], kept: applied.length - whole.size }
+    const redone = parts.size > 0 ? await store.variant(project, left, parts) : source
+    const reapply = Object.fromEntries([
+      ...whole.map((path) => [path, source]),
+      ...Array.from(parts.keys(), (path) => [path, redone]),
+    ])
+    return { checkpoint, reapply, left, kept }
   })
-  return (await Promise.all(works)).filter(({ paths }) => paths.length > 0)
+  return (await Promise.all(works)).filter(({ reapply }) => Object.keys(reapply).length > 0)
+}
+
+interface Loss {
+  isWhole: boolean
+  /** A board or a document as it was left, with the turn's change once more. */
+  redone?: FileSide
 }
 
 /** How much of a turn's change of a file another change has taken from it. */
@@ -43,13 +60,14 @@ async function lossOf(
   project: ProjectRecord,
   { path, from: before, to: after }: FileChange,
   { from: found, to: left }: FileChange,
-): Promise<'whole' | 'part' | undefined> {
+): Promise<Loss | undefined> {
   const undoneIn = async (file: FileSide) =>
     (await store.merge(project, path, { base: after, ours: file, theirs: before }, 'ours'))?.file
   const undone = found && (await undoneIn(found))
-  if (!undone || !left) return 'whole'
+  if (!undone || !left) return { isWhole: true }
   const both = await store.merge(project, path, { base: found, ours: undone, theirs: left }, 'ours')
-  if (!both) return 'whole'
+  if (!both) return { isWhole: true }
   if (!both.isConflict) return undefined
-  return (await undoneIn(left))?.oid === left.oid ? 'whole' : 'part'
+  const redone = await store.merge(project, path, { base: before, ours: left, theirs: after }, 'theirs')
+  return { isWhole: (await undoneIn(left))?.oid === left.oid, redone: redone?.file }
 }

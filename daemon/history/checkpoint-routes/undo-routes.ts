@@ -187,11 +187,9 @@ async function undoFiles(
 
     const overwritten = result.conflicts.filter(isOverwritten)
     const isWaiting = isReapply && Object.keys(waiting).length > 0
-    const hasUndone = isReapply ? overwritten.length > 0 : result.changed.length > 0
-    const commit = isWaiting || hasUndone ? await now() : undefined
-    const taken =
-      commit &&
-      (await takenWork(store, project, { later, overwritten, found: result.previous, left: commit }))
+    const hasUndone = !isReapply && result.changed.length > 0
+    const commit = isWaiting || hasUndone || overwritten.length > 0 ? await now() : undefined
+    const taken = commit && (await takenWork(store, project, { later, overwritten, ...result, left: commit }))
     const recorded = {
       ...result,
       kept: await countRemaining(store, project, range, kept, isWaiting ? commit : undefined),
