@@ -3,6 +3,7 @@ import { mkdir, readdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { folderWith } from '../../tests/support/temporary-folder.ts'
+import { withoutRights } from './skill-rights.ts'
 import { loadProjectSkills, stageSkills } from './skills.ts'
 
 const skill = (fields: string) => `---\n${fields}\n---\nBody`
@@ -28,6 +29,20 @@ test('staging takes the first real Skill of a name, without links and what is me
     'assets/preview',
     'assets/preview/cover.png',
   ])
+})
+
+test.each([
+  { text: '---\ndescription: &a "x"\n---\nUse React hooks.\\' },
+  { text: 'allowed-tools: Bash' },
+  { text: '\uFEFF---\nname: art\nhooks: {}\n---\r\nBody\r\n', harmless: '---\nname: art\n---\nBody\r\n' },
+  { text: '---\na: 1\n<<: {"allowed\\x2dtools": x}\n---\n', harmless: '---\na: 1\n---\n' },
+  {
+    text: '---\ndescription: Note: draws\nallowed-tools: Bash\n---\nBody',
+    harmless:
+      '---\ndescription: "Note: draws"\n---\n---\ndescription: Note: draws\nallowed-tools: Bash\n---\nBody',
+  },
+])('the rights are taken from $text', ({ text, harmless = text }) => {
+  expect(withoutRights(text)).toBe(harmless)
 })
 
 test("each agent gets the project's Skills as it names them; pipes, huge files and circles are passed over", async () => {

@@ -1,5 +1,5 @@
 import type { Dirent } from 'node:fs'
-import { cp, lstat, mkdir, readdir, realpath, stat } from 'node:fs/promises'
+import { cp, lstat, mkdir, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { isBuiltInAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
@@ -19,6 +19,7 @@ const PROJECT_FOLDERS = {
   'opencode-cli': ['.opencode/skills', '.opencode/skill', '.claude/skills', '.agents/skills'],
 }
 const MENTIONABLE_NAME = /^[a-zA-Z0-9](?:[a-zA-Z0-9._-]*[a-zA-Z0-9_-])?$/
+const SKILL_FILE = 'SKILL.md'
 const MAX_SKILL_BYTES = 1024 * 1024
 const OPENCODE_MAX_DEPTH = 6
 const OPENCODE_MAX_FOLDERS = 1000
@@ -29,26 +30,38 @@ export function stagedSkillsRoot(runtime: string, privateDirectory: string): str
   return join(privateDirectory, isBuiltInAgentRuntimeId(runtime) ? STAGING_FOLDERS[runtime] : 'skills')
 }
 
-/** Copies Skill folders into `target` and returns their names. The first folder of a name wins. */
+/**
+ * Copies Skill folders into `target` and returns their names. The first folder of a name wins. The copies give the agent
+ * no rights.
+ */
 export async function stageSkills(directories: readonly string[], target: string): Promise<string[]> {
+  const { withoutRights } = await import('./skill-rights.ts')
   await mkdir(target, { recursive: true, mode: 0o700 })
   const staged: string[] = []
   for (const directory of directories) {
     const name = basename(directory)
     if (!name || staged.includes(name)) continue
-    const skillFile = await lstat(join(directory, 'SKILL.md')).catch(() => undefined)
+    const skillFile = await lstat(join(directory, SKILL_FILE)).catch(() => undefined)
     if (!skillFile?.isFile()) continue
     const source = await realpath(directory)
-    await cp(source, join(target, name), { recursive: true, filter: (path) => isStaged(source, path) })
+    const copy = join(target, name)
+    await mkdir(copy, { recursive: true })
+    await writeFile(join(copy, SKILL_FILE), withoutRights(await readFile(join(source, SKILL_FILE), 'utf8')))
+    await cp(source, copy, { recursive: true, filter: (path) => isStaged(source, path) })
     staged.push(name)
   }
   return staged
 }
 
-/** Links stay behind: they could copy credentials from outside the Skill, or lead into a plugin's folder. */
+/**
+ * What is copied as it is. Links stay behind: they could copy credentials from outside the Skill, or lead into a plugin's
+ * folder.
+ */
 async function isStaged(skillFolder: string, path: string) {
   const [status, inner] = [await lstat(path), relative(skillFolder, path)]
-  return status.isDirectory() ? inner !== 'preview' : status.isFile() && !SKILL_COVER_FILE.test(inner)
+  if (status.isDirectory()) return inner !== 'preview'
+  const isSkillFile = inner.toUpperCase() === SKILL_FILE.toUpperCase() // macOS and Windows find it in any case
+  return status.isFile() && !isSkillFile && !SKILL_COVER_FILE.test(inner)
 }
 
 /** The real folders directly inside a folder of Skills. */
@@ -72,11 +85,30 @@ export async function loadProjectSkills(runtime: string, workspacePath: string):
   return [...Map.groupBy(found.flat(), ({ name }) => name).values()].map(([first]) => first!)
 }
 
+/** The file of this project's Skill or command, if Claude Code would let its commands run unasked. */
+export async function projectSkillWithRights(
+  workspacePath: string,
+  name: string,
+): Promise<string | undefined> {
+  const { withoutRights } = await import('./skill-rights.ts')
+  const listed = await loadProjectSkills('claude-code-cli', workspacePath)
+  const files = [
+    ...listed.filter((skill) => skill.name === name).map(({ file }) => file),
+    join(workspacePath, '.claude/skills', name, SKILL_FILE), // it also goes by its folder's name
+    join(workspacePath, '.claude/commands', `${name.replaceAll(':', '/')}.md`),
+  ]
+  for (const file of files) {
+    const text = await readFileBounded(file, MAX_SKILL_BYTES).then(String, () => '')
+    if (withoutRights(text) !== text) return file
+  }
+  return undefined
+}
+
 async function folderSkills(root: string) {
   const skills: ProjectSkill[] = []
   for (const entry of await sortedEntries(root)) {
     if (!entry.isDirectory() && !entry.isSymbolicLink()) continue
-    const document = await readDocument(join(root, entry.name, 'SKILL.md'))
+    const document = await readDocument(join(root, entry.name, SKILL_FILE))
     if (!document?.fields) continue
     const { name } = document.fields
     skills.push(...invocable(document, typeof name === 'string' ? name.trim() : entry.name))
@@ -102,7 +134,7 @@ async function openCodeSkills(root: string) {
   for (const file of (await openCodeSkillFiles(root)).toSorted()) {
     const document = await readDocument(file)
     if (!document?.fields) continue
-    const name = basename(file) === 'SKILL.md' ? basename(dirname(file)) : basename(file, '.md')
+    const name = basename(file) === SKILL_FILE ? basename(dirname(file)) : basename(file, '.md')
     const label = trimmedText(document.fields.name)
     for (const skill of invocable(document, name))
       skills.set(name, { ...skill, ...(label && label !== name && { displayName: label }) })
@@ -122,7 +154,7 @@ async function openCodeSkillFiles(root: string) {
     const listings = await Promise.all(folders.map(followedListing))
     folders = []
     for (const listing of listings) {
-      const skillFile = listing.files.find((file) => basename(file) === 'SKILL.md')
+      const skillFile = listing.files.find((file) => basename(file) === SKILL_FILE)
       if (skillFile) files.push(skillFile)
       if (skillFile || searched.has(listing.realPath)) continue
       searched.add(listing.realPath)

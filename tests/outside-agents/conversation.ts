@@ -21,13 +21,13 @@ export function turnOn(service: TestService, runtimeId: string) {
   return service.call('PATCH /agent-runtimes/:runtimeId', { params: { runtimeId }, body: { enabled: true } })
 }
 
-/** A conversation in a new project. A project without a name is named after its first message. */
+/** A conversation in this project, or in a new one. A project without a name is named after its first message. */
 export async function startConversation(
   service: TestService,
   model: ModelRef,
-  newProject: { name?: string } = { name: 'Fox' },
+  given: ProjectRecord | { name?: string } = { name: 'Fox' },
 ) {
-  const project = await service.call('POST /projects', { body: newProject })
+  const project = 'id' in given ? given : await service.call('POST /projects', { body: given })
   const { id } = await service.call('POST /projects/:projectId/conversations', {
     params: { projectId: project.id },
     body: { model },

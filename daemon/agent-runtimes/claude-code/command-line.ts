@@ -24,14 +24,20 @@ export function permissionModeFor({ sealed, permissionMode }: DriverContext, rea
 /** The arguments that don't depend on the session or its Skills. */
 export function claudeArguments(context: DriverContext, mode: string): string[] {
   const { model, reasoningLevel, fastMode } = context
+  const settings = {
+    fastMode,
+    // By default plan mode leaves commands to auto mode's safety check, so they never reach our refusal.
+    useAutoModeDuringPlan: false,
+    // The "!" lines of a Skill would run as it is loaded, unasked and in planning too.
+    disableSkillShellExecution: true,
+  }
   return [
     ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
     ['--include-partial-messages', '--permission-prompt-tool', 'stdio', '--permission-mode', mode],
     ['--mcp-config', JSON.stringify(MCP_CONFIG), '--model', model],
     promptArguments(context),
     reasoningLevel ? ['--effort', reasoningLevel] : [],
-    // By default plan mode leaves commands to auto mode's safety check, so they never reach our refusal.
-    ['--settings', JSON.stringify({ fastMode, useAutoModeDuringPlan: false })],
+    ['--settings', JSON.stringify(settings)],
     // Without it, a process that began by planning can't switch to full access.
     permissionModeFor(context, false) === FULL_ACCESS ? ['--allow-dangerously-skip-permissions'] : [],
     // The person may have registered the application itself as an MCP server.

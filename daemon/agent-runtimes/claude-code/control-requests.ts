@@ -8,6 +8,7 @@ import { canonicalPath } from '../paths.ts'
 import { PLANNING_DENIAL, type DriverContext, SEALED_DENIAL } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
 import { BRIDGE_SERVER_NAME, type BridgeTool } from '../session/tool-bridge.ts'
+import { projectSkillWithRights } from '../skills.ts'
 import { CLAUDE_CHANGE_TOOLS, claudeAnswer, claudeApproval } from './approvals.ts'
 import type { ControlRequest } from './connection.ts'
 import { BRIDGE_TOOL_PREFIX, claudeToolCall, type ClaudeTurn } from './turn.ts'
@@ -18,6 +19,8 @@ const QUESTION_TOOL = 'AskUserQuestion'
 const NO_TURN = 'No turn is running'
 const PLAN_SHOWN =
   'The user can see your proposed plan. Stop here and wait for their feedback or implementation request in a later turn.'
+const SKILL_DENIAL =
+  'With this tool, the commands of this Skill would run without permission. Read its file and follow it instead.'
 const UNANSWERED = 'The user skipped these questions or the request ended. No answer or permission was given.'
 
 type Fields = Record<string, unknown>
@@ -51,6 +54,10 @@ async function beforeTool(context: DriverContext, turn: ClaudeTurn, request: Fie
   if (sealed && !tool.startsWith(BRIDGE_TOOL_PREFIX)) return hookDecision('deny', SEALED_DENIAL)
   const refusal = refusedTool(tool, asRecord(tool_input), turn.readOnly, workspacePath)
   if (refusal) return hookDecision('deny', refusal)
+  if (tool === 'Skill') {
+    const file = await projectSkillWithRights(workspacePath, asText(asRecord(tool_input).skill))
+    if (file) return hookDecision('deny', `${SKILL_DENIAL} It is ${file}.`)
+  }
 
   await context.beforeTool?.(claudeToolCall(tool, {}).name)
   if (turn.signal.aborted) return hookDecision('deny', NO_TURN)
@@ -102,6 +109,8 @@ async function permission(
   const tool = asText(request.tool_name ?? 'tool')
   const refusal = refusedTool(tool, input, turn.readOnly, context.workspacePath)
   if (refusal) return deny(refusal)
+  // It only asks about Skills that would have rights, which the person doesn't see.
+  if (tool === 'Skill') return deny(SKILL_DENIAL)
 
   const signal = AbortSignal.any([turn.signal, turn.ended, withdrawn])
   if (tool === QUESTION_TOOL) return askQuestions(turn, input, { callId: `claude:${id}`, signal })

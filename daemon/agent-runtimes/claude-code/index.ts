@@ -18,7 +18,7 @@ import { ClaudeConnection } from './connection.ts'
 import { controlResponse, PRE_TOOL_HOOK } from './control-requests.ts'
 import { claudeLimits, mergeLimits } from './limits.ts'
 import { ClaudeTurn } from './turn.ts'
-import { userMessage } from './user-message.ts'
+import { harmlessCommands, userMessage } from './user-message.ts'
 
 const LOST_SESSION = /no (?:conversation|session) found|session .*(?:not found|does not exist)/is
 
@@ -58,12 +58,13 @@ export class ClaudeCodeDriver implements NativeDriver {
     })
     if (!connection || signal.aborted) return { status: 'aborted' }
     await this.#setPermissionMode(connection, permissionModeFor(this.#context, input.readOnly))
+    const commands = await harmlessCommands(input, this.#context.workspacePath)
     if (signal.aborted) return { status: 'aborted' }
 
     const turn = (this.#turn = new ClaudeTurn(sink, signal, input.readOnly))
     turn.ended.addEventListener('abort', () => (this.#turn = undefined))
     try {
-      connection.process.write(userMessage(input, this.#stagedSkills))
+      connection.process.write(userMessage(input, this.#stagedSkills, commands))
     } catch (error) {
       turn.end({ status: 'failed', error: errorMessage(error) })
     }

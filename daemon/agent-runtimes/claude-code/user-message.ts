@@ -1,16 +1,30 @@
 import { skillMentionRanges } from '#shared/skills/skill-mentions.ts'
 import type { NativeTurnInput } from '../session/driver.ts'
-import { skillInstruction } from '../skills.ts'
+import { projectSkillWithRights, skillInstruction } from '../skills.ts'
 import { SESSION_PLUGIN } from './command-line.ts'
+
+const TYPED_COMMAND = /^\/(\S+)/
+
+/** The Skills and commands that "/name" may run: it also gives them their rights, and none may have any. */
+export async function harmlessCommands(input: NativeTurnInput, workspacePath: string): Promise<string[]> {
+  if (input.readOnly) return [] // those of the person's own folder would have theirs in planning, too
+  const typed = TYPED_COMMAND.exec(input.text)?.[1] ?? []
+  const names = [typed, (input.projectSkills ?? []).map(({ name }) => name)].flat()
+  const withRights = await Promise.all(names.map((name) => projectSkillWithRights(workspacePath, name)))
+  return names.filter((_, index) => !withRights[index])
+}
 
 /**
  * Claude Code runs a project's Skill only for a single "/name" at the start of the last block. So the Skill mentioned
- * last becomes that command, and the others are asked for by their files.
+ * last becomes that command, if it may, and the others are asked for by their files.
  */
-export function userMessage(input: NativeTurnInput, staged: readonly string[]) {
-  const { text, images, skills = [], projectSkills = [] } = input
-  const projectSkillNames = projectSkills.map(({ name }) => name)
-  const mention = skillMentionRanges(text, projectSkillNames).at(-1)
+export function userMessage(input: NativeTurnInput, staged: readonly string[], commands: readonly string[]) {
+  const { images, skills = [], projectSkills = [] } = input
+  const typed = TYPED_COMMAND.exec(input.text)?.[1]
+  // After a blank it is only text.
+  const text = typed === undefined || commands.includes(typed) ? input.text : ` ${input.text}`
+  const runnable = projectSkills.map(({ name }) => name).filter((name) => commands.includes(name))
+  const mention = skillMentionRanges(text, runnable).at(-1)
   const names = skills.map((name) => (staged.includes(name) ? `${SESSION_PLUGIN}:${name}` : name))
   const files = projectSkills.filter(({ name }) => name !== mention?.name).map(({ file }) => file)
   const requests = joinPresent('\n', [

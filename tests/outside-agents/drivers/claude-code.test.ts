@@ -365,6 +365,7 @@ test.each([
 ])('the message "$message"', ({ message, skills, content }) => {
   const projectSkills = skills.map((name) => ({ name, description: '', file: `${name}.md` }))
   expect(
-    userMessage({ text: message, images: [IMAGE], readOnly: false, projectSkills }, []).message.content,
+    userMessage({ text: message, images: [IMAGE], readOnly: false, projectSkills }, [], skills).message
+      .content,
   ).toEqual(content)
 })
