@@ -270,6 +270,38 @@ test('Stop reaches a message that waits for an MCP server, and the next one goes
   expect(await agents.prompt(project, conversation, { prompt: 'Only the first' }).result).toBe('completed')
 })
 
+test.each([{ id: 'mistral-medium-latest', api: 'mistral-conversations' }, { id: 'devstral-small-2' }])(
+  '$id is sent no order of roles that it refuses, whatever has ended a turn',
+  async (model) => {
+    const waits = { until: new Promise(() => {}) }
+    const call = { calls: [{ name: 'bash', args: { command: 'echo one' } }] }
+    await using fixture = await startAgentFixture(await temporaryFolder(), {
+      model,
+      steps: [
+        { text: 'Beginn', ...waits },
+        call,
+        { text: 'Chang', ...waits },
+        call,
+        { status: 401 },
+        { text: 'Done.' },
+      ],
+    })
+    const { agents, conversations, project, models } = fixture
+    const conversation = await conversations.create(project)
+    const send = (prompt: string) => agents.prompt(project, conversation, { prompt })
+    const stopAt = async (request: number, { turnId, result }: ReturnType<typeof send>) => {
+      await Promise.race([models.request(request), result]) // a refusal ends the turn before that request
+      await agents.cancel(project.id, conversation.summary.id, turnId)
+      await result
+    }
+    await stopAt(0, send('Build a level'))
+    await stopAt(2, send('Build two'))
+    await expect(send('Build three').result).rejects.toThrow()
+    expect(await send('Go on').result).toBe('completed')
+    expect(await readFile(conversation.sessionPath, 'utf8')).not.toContain('OK.')
+  },
+)
+
 test('with a small context window the agent compacts now and then, not before every step', async () => {
   const asked = { steps: 0, summaries: 0 }
   const answer = ({ body }: ScriptedRequest) => {

@@ -7,6 +7,7 @@ import { literalPaths } from './file-tools.ts'
 import { introductionExtension } from './introduction.ts'
 import { fitCompactionToModel, keepCutAnswers } from './kept-context.ts'
 import { canListSkills, projectContextFiles } from './project-resources.ts'
+import { answerBeforeUsers } from './role-order.ts'
 import type { ResolveSkills } from './skill-catalog.ts'
 
 interface LoaderOptions {
@@ -58,6 +59,7 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     'openrouter-attribution': options.attribution,
     'assistant-thinking-sanitizer': assistantThinkingSanitizerExtension,
     'cut-answers': keepCutAnswers,
+    'role-order': answerBeforeUsers,
     'request-failures': options.requestFailures,
     'literal-paths': literalPaths, // before plugins' hooks, so that they see the path that is used
     checkpoints: options.checkpointFactory,

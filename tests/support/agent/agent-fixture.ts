@@ -15,6 +15,7 @@ interface FixtureOptions {
   steps?: ScriptedStep[]
   manager?: Partial<AgentManagerOptions>
   session?: Partial<BuiltInSessionSetup>
+  model?: { id: string; api?: string }
 }
 
 /** A session that joins nothing but the agent framework. */
@@ -56,7 +57,10 @@ export const plainManager: Omit<AgentManagerOptions, 'createSession'> = {
 }
 
 /** Conversations of one project on the real agent framework, with a scripted model behind it. */
-export async function startAgentFixture(folder: string, { steps, manager, session }: FixtureOptions = {}) {
+export async function startAgentFixture(
+  folder: string,
+  { steps, manager, session, model = { id: 'scripted' } }: FixtureOptions = {},
+) {
   const models = await startScriptedModelServer({ steps })
   const modelRuntime = await ModelRuntime.create({
     authPath: join(folder, 'agent/auth.json'),
@@ -66,7 +70,7 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
     baseUrl: models.baseUrl,
     api: 'openai-completions',
     apiKey: 'test',
-    models: [scriptedModel],
+    models: [{ ...scriptedModel, ...model }],
   })
   const project = await testProject(folder)
   const events = new RuntimeEventBus({ capacity: 10_000 })
@@ -85,7 +89,7 @@ export async function startAgentFixture(folder: string, { steps, manager, sessio
         file: await conversations.open(record, conversation),
         agentFolder,
         modelRuntime,
-        model: modelRuntime.getModel('test', 'scripted')!,
+        model: modelRuntime.getModel('test', model.id)!,
         ...session,
       }),
     ...manager,

@@ -1,0 +1,47 @@
+import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
+
+interface ChatMessage {
+  role: string
+  content?: unknown
+  tool_calls?: unknown[]
+  /** How the adapter for Mistral's own API spells it. */
+  toolCalls?: unknown[]
+}
+
+/** The model reads it as its own. */
+const ANSWER: ChatMessage = { role: 'assistant', content: 'OK.' }
+
+/**
+ * Mistral refuses a user message after a tool result, and the chat templates of its models also two user messages
+ * without an answer between them. A turn that was steered, stopped or failed leaves both behind, and every later request
+ * would be refused. The request gets the missing answer; the stored conversation stays as it is.
+ */
+export const answerBeforeUsers: ExtensionFactory = (agent) => {
+  agent.on('before_provider_request', ({ payload }, { model }) => {
+    if (!model || !isMistral(model)) return
+    const request = payload as { messages: ChatMessage[] }
+    return { ...request, messages: withAnswers(request.messages) }
+  })
+}
+
+function withAnswers(messages: ChatMessage[]): ChatMessage[] {
+  const answered: ChatMessage[] = []
+  let lastSpeaker = 'assistant'
+  for (const message of messages) {
+    const isMissing = lastSpeaker === 'user' || answered.at(-1)?.role === 'tool'
+    if (message.role === 'user' && isMissing) answered.push(ANSWER)
+    answered.push(message)
+    if (message.role === 'user' || isPlainAnswer(message)) lastSpeaker = message.role
+  }
+  return answered
+}
+
+/** The templates pass over answers with tool calls. */
+function isPlainAnswer({ role, tool_calls, toolCalls }: ChatMessage) {
+  return role === 'assistant' && !(tool_calls ?? toolCalls)?.length
+}
+
+/** Mistral, Ministral, Devstral, Mixtral…, which many providers and the servers on one's own computer offer, too. */
+function isMistral({ api, id }: { api: string; id: string }) {
+  return api === 'mistral-conversations' || (api === 'openai-completions' && /[sx]tral/i.test(id))
+}
