@@ -12,7 +12,6 @@ export const MINIMAX: VideoProtocol = {
   taskIdField: 'task_id',
   task: (answer) => asRecord(answer.task),
   videoUrlField: 'url',
-  failedStates: ['failed', 'expired', 'cancelled'],
 }
 
 export function minimaxModels(provider: MinimaxProviderId): VideoCatalogModel[] {

@@ -19,7 +19,6 @@ export const SEEDANCE: VideoProtocol = {
   taskIdField: 'id',
   task: (answer) => answer,
   videoUrlField: 'video_url',
-  failedStates: ['failed', 'expired'],
 }
 
 export function seedanceModels(provider: SeedanceProviderId): VideoCatalogModel[] {

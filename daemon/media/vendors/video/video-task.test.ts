@@ -145,6 +145,7 @@ test.each<[string, Answer[], string]>([
   [SUBMIT, [{ id: 7 }], '502 Volcengine Ark returned no video task ID'],
   [STATUS, [403], `503 Volcengine Ark API key was rejected${NAMES_TASK}`],
   [STATUS, [{ status: 'Expired' }], '400 Volcengine Ark video generation expired'],
+  [STATUS, [{ status: 'cancelled' }], '400 Volcengine Ark video generation cancelled'],
   [STATUS, [{ status: 'failed', error: { code: VENDOR_KEY } }], '400 [redacted]'],
   [STATUS, [{ status: 'SUCCEEDED' }], `502 Volcengine Ark completed without a video URL${NAMES_TASK}`],
   ['GET /video', [404], `404 Volcengine Ark video download failed (404)${NAMES_TASK}`],

@@ -27,6 +27,8 @@ import type { VideoTransport } from '../../video/openrouter-job.ts'
 import type { GeneratedVideo, VideoRequest } from '../../video/video-generation.ts'
 import { videoSubmission, type VideoSubmission } from './video-submission.ts'
 
+const FAILED = ['failed', 'expired', 'cancelled']
+
 /** What a vendor's task API has of its own. */
 export interface VideoProtocol {
   /** Names its providers in a refusal: "MiniMax video providers". */
@@ -40,7 +42,6 @@ export interface VideoProtocol {
   task(answer: Record<string, unknown>): Record<string, unknown>
   /** The field of the task's `content` that names the video. */
   videoUrlField: string
-  failedStates: string[]
 }
 
 interface VideoJob extends VideoTransport {
@@ -110,9 +111,7 @@ function follow(job: VideoJob, taskId: string) {
     const answer = await accepted(job, asked, 'video status request failed')
     const task = protocol.task(answer.body)
     const state = trimmedText(task.status).toLowerCase()
-    return state === 'succeeded' || protocol.failedStates.includes(state)
-      ? { state, task, answer }
-      : undefined
+    return state === 'succeeded' || FAILED.includes(state) ? { state, task, answer } : undefined
   }
   return pollTask(check, pollIntervalMs, signal)
 }
