@@ -38,16 +38,21 @@ const HYPER3D: Model3DVendor = {
   name: 'Hyper3D',
   pollIntervalMs: 5000,
   baseUrl: (custom = `${VENDOR_API_ORIGINS.hyper3d}/api/v2`) => custom,
-  refusal({ ok, status, headers, body: { error } }) {
+  refusal(answer) {
+    const { ok, status, headers } = answer
+    const { error, message } = answer.body
     if (ok && (Array.isArray(error) ? error.length === 0 : !error)) return undefined
-    if (status === 401 || status === 403)
+    const sentence = answer.withoutKeys(trimmedText(message))
+    if (status === 401 || (status === 403 && !sentence))
       return withCode('vendor_key_refused', new Model3DGenerationError('Hyper3D API key was rejected', 503), {
         name: 'Hyper3D',
       })
     if (status === 429 || error === 'API_PARALLELISM_LIMIT_REACHED')
       return new Hyper3DThrottled(headers.get('retry-after') ?? '')
-    const message = ownEntry(ERROR_MESSAGES, trimmedText(error)) ?? 'Hyper3D could not accept this request'
-    return new Model3DGenerationError(message, status >= 500 ? 502 : 400)
+    const reason =
+      ownEntry(ERROR_MESSAGES, trimmedText(error)) ??
+      (sentence ? `Hyper3D: ${sentence}` : 'Hyper3D could not accept this request')
+    return new Model3DGenerationError(reason, status >= 500 ? 502 : 400)
   },
   unanswered: (_error, { path }) =>
     new Model3DGenerationError(

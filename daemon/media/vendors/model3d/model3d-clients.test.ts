@@ -191,6 +191,12 @@ test.each<[Native3DProvider, string, Answer, string]>([
   ],
   [
     'hyper3d',
+    SUBMIT.hyper3d,
+    jsonAnswer(201, { error: 'API_SUBSCRIPTION_PLAN_TOO_LOW', message: 'Your plan has no API access.' }),
+    '400 Hyper3D: Your plan has no API access.',
+  ],
+  [
+    'hyper3d',
     STATUS.hyper3d,
     { jobs: [{ status: 'Done' }, { status: 'Failed' }] },
     '400 Hyper3D could not generate this model',
