@@ -111,7 +111,7 @@ async function largeModel(runner: Runner, vendors: VendorServer): Promise<Measur
 async function waitingTasks(runner: Runner, vendors: VendorServer): Promise<Measurement[]> {
   for (let task = 1; task <= WAITING_TASKS; task++) {
     vendors.answer(
-      `GET /openapi/v2/text-to-3d/task-${task}`,
+      `GET /openapi/v2/tasks/task-${task}`,
       ...Array.from({ length: 100 }, () => ({ status: 'IN_PROGRESS' })),
     )
     runner.call('generate', 'image-to-3d', REQUEST, `job-${task}`).catch(() => {}) // ends with the process

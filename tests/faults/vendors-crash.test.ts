@@ -23,10 +23,10 @@ const animation = (provider: string, actionIds: (number | string)[]): ToolReques
 
 test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number }>([
   {
-    what: "Meshy's preview and refinement",
+    what: "Meshy's model from text",
     tool: 'image-to-3d',
     request: text('meshy', 'meshy-7.1'),
-    stages: 2,
+    stages: 1,
   },
   {
     what: "Meshy's rig and batches",

@@ -38,6 +38,11 @@ export interface Model3DJournal {
     input: unknown,
     create: () => Promise<Credentials>,
   ): Promise<Credentials>
+  /**
+   * The credentials of a stage that was recorded with another input than is sent today. `undefined` when there is none
+   * with this input, which is only computed to compare it.
+   */
+  recorded(stage: string, scope: string, input: () => unknown): Promise<TaskCredentials | undefined>
 }
 
 /** One submission at a time for each record file, whichever journal makes it. */
@@ -57,11 +62,7 @@ export async function model3DJournal(
   return {
     async submitted(stage, scope, input, create) {
       if (!isStageId(stage)) throw new Model3DGenerationError('Invalid task stage ID', 400)
-      const fingerprint = createHash('sha256')
-        .update(scope)
-        .update(JSON.stringify(input) ?? '')
-        .digest('hex')
-
+      const fingerprint = fingerprintOf(scope, input)
       return turns.run(path, async () => {
         const { version, ...stages } = await readRecord(path)
         const recorded = ownEntry(stages, stage)
@@ -78,7 +79,24 @@ export async function model3DJournal(
         return credentials as Awaited<ReturnType<typeof create>>
       })
     },
+
+    async recorded(stage, scope, input) {
+      return turns.run(path, async () => {
+        const recorded = ownEntry(await readRecord(path), stage) as Stage | undefined
+        if (!recorded || recorded.fingerprint !== fingerprintOf(scope, input())) return undefined
+        const credentials = confirmedCredentials(recorded, recorded.fingerprint)
+        maySubmit = true
+        return credentials
+      })
+    },
   }
+}
+
+function fingerprintOf(scope: string, input: unknown) {
+  return createHash('sha256')
+    .update(scope)
+    .update(JSON.stringify(input) ?? '')
+    .digest('hex')
 }
 
 function confirmedCredentials(recorded: Stage, fingerprint: string): TaskCredentials {

@@ -450,6 +450,10 @@ export class ToolRunner {
           execution.hasStage = true
           return stages.submitted(...stage)
         },
+        recorded(...stage) {
+          execution.hasStage = true
+          return stages.recorded(...stage)
+        },
       },
       generatorFor: async (model, operation) =>
         (await model3DRecovery.forTask(model, operation, recoveryId)) ?? models3D,

@@ -21,7 +21,7 @@ export interface NativeModel3D {
 /** The day on which the presets were last compared with the vendors' documentation. */
 export const MODEL_3D_CATALOG_REVIEWED = '2026-10-23'
 export const MODEL_3D_CATALOG_DOCS: Record<Native3DProvider, string> = {
-  meshy: 'https://docs.meshy.ai/en/api/image-to-3d',
+  meshy: 'https://docs.meshy.ai/en/api/v2/image-to-3d',
   tripo: 'https://platform.tripo3d.ai/docs/generation',
   hyper3d: 'https://developer.hyper3d.ai/api-specification/rodin-generation-gen2',
 }
@@ -39,7 +39,7 @@ export const MODEL_3D_PRESETS: Record<Native3DProvider, readonly NativeModel3D[]
       presets: [...MESHY_SMART_PRESETS, 30_000],
     }),
     meshyStandard('meshy-7.1', 'Meshy 7.1'),
-    meshyStandard('meshy-7', 'Meshy 7 (deprecated)'),
+    meshyStandard('meshy-7', 'Meshy 7 (now 7.1)'),
     meshyStandard('meshy-6', 'Meshy 6'),
     meshyStandard('meshy-6-lite', 'Meshy 6 Lite'),
     meshyStandard('latest', 'Meshy Latest'),

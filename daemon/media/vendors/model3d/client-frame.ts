@@ -64,7 +64,8 @@ export class ClientFrame {
 
     const baseUrl = vendor.baseUrl(connection?.baseUrl)
     const headers = keyHeaders({ ...connection, baseUrl, apiKey })
-    const scope = JSON.stringify([baseUrl, apiKey, connection?.headers, connection?.authentication])
+    const scopeUrl = vendor.scopeUrl?.(connection?.baseUrl) ?? baseUrl
+    const scope = JSON.stringify([scopeUrl, apiKey, connection?.headers, connection?.authentication])
     signal?.throwIfAborted()
     try {
       return await work(

@@ -9,17 +9,28 @@ import type { MeshyTask } from './meshy-task.ts'
 import { refused } from './request-checks.ts'
 import type { Model3DVendor, VendorCall, VendorRun } from './vendor-run.ts'
 
+/** Custom connections were typed in with this version, too. Its addresses end on 14 March 2027. */
+const FIRST_VERSION = `${VENDOR_API_ORIGINS.meshy}/openapi/v1`
 const FINISHED = ['succeeded', 'completed']
 const ENDED = ['failed', 'canceled', 'cancelled']
 
-/** Meshy has nothing at this address any more. */
-export class MeshyNotFoundError extends Model3DGenerationError {}
+/** Meshy has answered, and made no task. */
+export class MeshyRefusal extends Model3DGenerationError {
+  /** The HTTP status that Meshy gave. */
+  readonly vendorStatus: number
+
+  constructor(message: string, vendorStatus: number) {
+    super(message, refusalStatus(vendorStatus))
+    this.vendorStatus = vendorStatus
+  }
+}
 
 export const MESHY: Model3DVendor = {
   protocol: 'meshy',
   name: 'Meshy',
   pollIntervalMs: 2000,
-  baseUrl: (custom = `${VENDOR_API_ORIGINS.meshy}/openapi/v1`) => custom.replace(/\/$/, ''),
+  baseUrl: (custom = FIRST_VERSION) => custom.replace(/\/$/, '').replace(/\/v1$/, '/v2'),
+  scopeUrl: (custom = FIRST_VERSION) => custom.replace(/\/$/, ''),
   refusal(answer, { fallback }) {
     const { ok, status } = answer
     if (ok) return undefined
@@ -30,9 +41,7 @@ export const MESHY: Model3DVendor = {
       })
     if (!sentence && status === 429)
       return new Model3DGenerationError('Meshy is temporarily rate limited', 429)
-    const Failure = status === 404 || status === 410 ? MeshyNotFoundError : Model3DGenerationError
-    const text = sentence || fallback
-    return new Failure(`Meshy ${status}: ${text}`, refusalStatus(status))
+    return new MeshyRefusal(`Meshy ${status}: ${sentence || fallback}`, status)
   },
   unanswered: ({ message }) =>
     withCode('vendor_unreachable', new Model3DGenerationError(`Could not reach Meshy (${message})`), {
@@ -49,43 +58,44 @@ interface Submission extends MeshyTask {
   fallback: string
 }
 
+export interface FinishedTask {
+  taskId: string
+  /** Where its files are. */
+  output: Record<string, unknown>
+}
+
 /** Creates a task as a paid stage, and waits until it has finished. */
-export async function runTask(run: VendorRun, stage: string, submission: Submission) {
+export async function runTask(run: VendorRun, stage: string, submission: Submission): Promise<FinishedTask> {
   const { endpoint, body } = submission
   const { taskId } = await run.submitted(
     stage,
     () => ({ endpoint, body }),
     () => submitTask(run, submission),
   )
-  return { taskId, task: await waitTask(run, endpoint, taskId) }
+  return followTask(run, taskId)
 }
 
 export async function submitTask(run: VendorRun, { endpoint, body: json, fallback }: Submission) {
-  const { body } = await run.send({ baseUrl: baseOf(run, endpoint), path: endpoint, json, fallback })
-  const taskId = trimmedText(body.result) || trimmedText(body.id)
+  const { body } = await run.send({ path: endpoint, json, fallback })
+  const taskId = trimmedText(body.id) || trimmedText(body.result)
   if (!taskId) throw new Model3DGenerationError('Meshy returned no task ID')
   return { taskId }
 }
 
-export async function waitTask(
-  run: VendorRun,
-  endpoint: string,
-  taskId: string,
-): Promise<Record<string, unknown>> {
+export async function followTask(run: VendorRun, taskId: string): Promise<FinishedTask> {
   const check = async () => {
-    const answer = await run.ask(statusCall(run, endpoint, taskId))
+    const answer = await run.ask(statusCall(taskId))
     return [...FINISHED, ...ENDED].includes(stateOf(answer.body)) ? answer : undefined
   }
   const answer = await run.following(taskId, () => run.poll(check))
   const task = answer.body
-  if (FINISHED.includes(stateOf(task))) return task
+  if (FINISHED.includes(stateOf(task))) return { taskId, output: asRecord(task.output) }
   const reason = trimmedText(asRecord(task.task_error).message) || trimmedText(task.message)
   throw taskFailure(refused(answer.withoutKeys(reason) || `Meshy task ${stateOf(task)}`), reason)
 }
 
-export function statusCall(run: VendorRun, endpoint: string, taskId: string): VendorCall {
-  const path = `${endpoint}/${encodeURIComponent(taskId)}`
-  return { baseUrl: baseOf(run, endpoint), path, fallback: 'Meshy status request failed' }
+export function statusCall(taskId: string): VendorCall {
+  return { path: `tasks/${encodeURIComponent(taskId)}`, fallback: 'Meshy status request failed' }
 }
 
 export function stateOf(task: Record<string, unknown>): string {
@@ -98,9 +108,4 @@ export function downloadGlb(run: VendorRun, taskId: string, address: unknown): P
     if (!url) throw new Model3DGenerationError('Meshy task completed without a GLB artifact')
     return run.download(url)
   })
-}
-
-/** Meshy serves text to 3D only under its second API version, and everything else only under the first. */
-function baseOf({ baseUrl }: VendorRun, endpoint: string) {
-  return endpoint === 'text-to-3d' ? baseUrl.replace(/\/v1$/, '/v2') : baseUrl
 }

@@ -18,14 +18,15 @@ import { httpUrl } from '../../requests/download.ts'
 import { ClientFrame, type Model3DClientOptions } from './client-frame.ts'
 import {
   downloadGlb,
+  followTask,
   MESHY,
-  MeshyNotFoundError,
+  MeshyRefusal,
   runTask,
   stateOf,
   statusCall,
   submitTask,
-  waitTask,
 } from './meshy-api.ts'
+import { finishFormer, formerModelUrl, formerTask, type FormerResult } from './meshy-former-orders.ts'
 import { meshyTask, modelUrl } from './meshy-task.ts'
 import { GLB, refused } from './request-checks.ts'
 import type { VendorRun } from './vendor-run.ts'
@@ -47,33 +48,20 @@ export class MeshyProvider implements Model3DClient {
     signal?: AbortSignal,
     settings?: Model3DUsageSettings,
   ): Promise<GeneratedModel3D> {
-    const { operation = 'image', execution } = input
-    const { endpoint, body, refine } = meshyTask(input, this.#frame.settings(input.model, settings))
+    const { model, operation = 'image', execution } = input
+    const inForce = this.#frame.settings(model, settings)
+    if (!inForce) throw refused(`Meshy does not offer ${model.provider}/${model.id}`)
+    const task = meshyTask(input, inForce)
     return this.#frame.run({ signal, execution }, async (run) => {
-      let last = await runTask(run, 'generate', {
-        endpoint,
-        body,
-        fallback: 'Meshy generation request failed',
-      })
-      let missing: string | undefined
-      if (refine) {
-        const body = { mode: 'refine', preview_task_id: last.taskId, enable_pbr: refine.pbr }
-        const submission = { endpoint, body, fallback: 'Meshy texture refinement failed' }
-        try {
-          last = await runTask(run, 'refine', submission)
-        } catch (error) {
-          signal?.throwIfAborted()
-          // The journal can't tell whether the texture was ordered, so the person must look.
-          if (error instanceof MediaError && error.statusCode === 409) throw error
-          missing = `The model has no texture yet. ${errorMessage(error)}\nGenerate it again to add the texture. The model isn't paid for twice.`
-        }
-      }
-      const bytes = await downloadGlb(run, last.taskId, asRecord(last.task.model_urls).glb)
+      const former = await run.recorded('generate', () => formerTask(input, inForce))
+      const { taskId, output, missing }: FormerResult = former?.taskId
+        ? await finishFormer(run, former.taskId, { input, settings: inForce, signal })
+        : await runTask(run, 'generate', { ...task, fallback: 'Meshy generation request failed' })
       const isNew = operation === 'image' || operation === 'text'
       return {
-        bytes,
+        bytes: await downloadGlb(run, taskId, asRecord(output.model_urls).glb),
         mediaType: GLB,
-        requestId: last.taskId,
+        requestId: taskId,
         ...(isNew && { metadata: { forwardAxis: '+Z' } }),
         ...(missing && { missing }),
       }
@@ -92,7 +80,7 @@ export class MeshyProvider implements Model3DClient {
       const taskIds: string[] = []
       const files: Buffer[] = []
       for (let start = 0; start < actionIds.length; start += ANIMATION_ACTIONS_PER_REQUEST) {
-        const { taskId, task } = await runTask(run, `animation-${taskIds.length}`, {
+        const { taskId, output } = await runTask(run, `animation-${taskIds.length}`, {
           endpoint: 'animations',
           body: {
             rig_task_id: rigTaskId,
@@ -101,7 +89,7 @@ export class MeshyProvider implements Model3DClient {
           fallback: 'Meshy animation request failed',
         })
         taskIds.push(taskId)
-        files.push(await downloadGlb(run, taskId, asRecord(task.result).animation_glb_url))
+        files.push(await downloadGlb(run, taskId, output.animation_glb_url))
       }
       const bytes = await run.following(taskIds.join(', '), () => mergeAnimationClips(files))
       return { bytes, mediaType: GLB, requestId: taskIds.join(), metadata: { forwardAxis: '+Z' } }
@@ -133,26 +121,30 @@ export class MeshyProvider implements Model3DClient {
       .update(`\0${heightMeters ?? ''}\0${forwardAxis ?? ''}`)
       .digest('hex')
     const endpoint = 'rigging'
-    const body = {
-      model_url: modelUrl(await modelFacingPositiveZ(model, forwardAxis)),
-      height_meters: heightMeters,
-    }
+    const turned = await modelFacingPositiveZ(model, forwardAxis)
+    const body = { model_url: modelUrl(turned), height_meters: heightMeters }
+    const former = await run.recorded('rig', () => ({
+      endpoint,
+      body: { ...body, model_url: formerModelUrl(turned) },
+    }))
     let isReused = false
     // A reused rig is a stage too: the animation stages of a resumed run name its id.
-    const { taskId } = await run.submitted(
-      'rig',
-      () => ({ endpoint, body }),
-      async () => {
-        const cached = this.#rigs.get(key)
-        if (cached && (await rigAvailable(run, cached))) {
-          isReused = true
-          return { taskId: cached }
-        }
-        this.#rigs.delete(key)
-        return submitTask(run, { endpoint, body, fallback: 'Meshy rigging request failed' })
-      },
-    )
-    if (!isReused) await waitTask(run, endpoint, taskId)
+    const { taskId } =
+      former ??
+      (await run.submitted(
+        'rig',
+        () => ({ endpoint, body }),
+        async () => {
+          const cached = this.#rigs.get(key)
+          if (cached && (await rigAvailable(run, cached))) {
+            isReused = true
+            return { taskId: cached }
+          }
+          this.#rigs.delete(key)
+          return submitTask(run, { endpoint, body, fallback: 'Meshy rigging request failed' })
+        },
+      ))
+    if (!isReused) await followTask(run, taskId)
     this.#rigs.set(key, taskId)
     return taskId
   }
@@ -161,13 +153,14 @@ export class MeshyProvider implements Model3DClient {
 /** False only when Meshy says that the rig is gone or won't outlast the run. When it can't say, the run ends unpaid. */
 async function rigAvailable(run: VendorRun, taskId: string) {
   try {
-    const { body: task } = await run.ask(statusCall(run, 'rigging', taskId))
+    const { body: task } = await run.ask(statusCall(taskId))
     if (typeof task.id !== 'string') throw new Model3DGenerationError('Meshy status request failed')
     // Meshy answers an id that it doesn't know with another task of the account.
-    const outlastsRun = typeof task.expires_at === 'number' && task.expires_at > Date.now() + RIG_MARGIN_MS
+    const { expires_at: end } = task
+    const outlastsRun = end === null || (typeof end === 'number' && end > Date.now() + RIG_MARGIN_MS)
     return task.id === taskId && stateOf(task) === 'succeeded' && outlastsRun
   } catch (cause) {
-    if (cause instanceof MeshyNotFoundError) return false
+    if (cause instanceof MeshyRefusal && [404, 410].includes(cause.vendorStatus)) return false
     // No rigging request has left, so the journal may forget the stage.
     throw new Model3DRequestNotSent(
       errorMessage(cause),

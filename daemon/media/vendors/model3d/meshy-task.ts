@@ -5,6 +5,7 @@ import type { Model3DGenerationInput } from '../../model3d/model3d.ts'
 import {
   base64Of,
   faceCount,
+  GLB,
   hasSeveralStyles,
   isTextRequest,
   isWithin,
@@ -14,49 +15,44 @@ import {
   textureChoices,
 } from './request-checks.ts'
 
-const TEXTURE_MODELS = ['latest', 'meshy-7', 'meshy-6', 'meshy-6-lite']
+/** Meshy wants one named for every texture, and all cost the same. */
+export const TEXTURE_MODEL = 'meshy-7'
+const TEXTURE_MODELS = [TEXTURE_MODEL, 'meshy-6-lite']
+/** Meshy has withdrawn these, but boards still name them. They get `TEXTURE_MODEL`. */
+const FORMER_TEXTURE_MODELS = ['latest', 'meshy-6']
 const MAX_PROMPT_LENGTH = 800
 
+/** Meshy refuses a body with a field that it doesn't know. */
 export interface MeshyTask {
   endpoint: string
   body: object
 }
 
-/** The task that a request becomes. `refine` textures the preview that a text gives first. */
-export function meshyTask(
-  input: Model3DGenerationInput,
-  settings: Model3DUsageSettings | undefined,
-): MeshyTask & { refine?: { pbr: boolean } } {
-  const { model, operation = 'image', prompt, options } = input
-  if (!settings) throw refused(`Meshy does not offer ${model.provider}/${model.id}`)
+export function meshyTask(input: Model3DGenerationInput, settings: Model3DUsageSettings): MeshyTask {
+  const { operation = 'image' } = input
   if (operation === 'remesh') return remeshTask(input)
   if (operation === 'retexture') return retextureTask(input)
-  if (operation === 'image') return imageTask(input, settings)
-
-  const faces = faceCount('Meshy', input, settings.polycount)
-  const { texture, pbr } = textureChoices(input, settings)
-  if (!isTextRequest(input, MAX_PROMPT_LENGTH))
-    throw refused(`Meshy text generation needs a prompt up to ${MAX_PROMPT_LENGTH} characters`)
-  const body = {
-    mode: 'preview',
-    prompt,
-    ai_model: model.id,
-    model_type: settings.modelType,
-    ...(settings.modelType === 'standard' && { should_remesh: true }),
-    target_polycount: faces,
-    topology: 'triangle',
-    pose_mode: options?.pose,
-  }
-  return { endpoint: 'text-to-3d', body, ...(texture && { refine: { pbr } }) }
+  return operation === 'text' ? textTask(input, settings) : imageTask(input, settings)
 }
 
 export function modelUrl(glb: Uint8Array): string {
-  return `data:application/octet-stream;base64,${base64Of(glb)}`
+  return `data:${GLB};base64,${base64Of(glb)}`
+}
+
+export function imageUrls({ images }: Model3DGenerationInput): string[] {
+  return images.map(({ mediaType, data }) => `data:${mediaType};base64,${data}`)
+}
+
+function textTask(input: Model3DGenerationInput, settings: Model3DUsageSettings): MeshyTask {
+  const shape = shapeFields(input, settings)
+  if (!isTextRequest(input, MAX_PROMPT_LENGTH))
+    throw refused(`Meshy text generation needs a prompt up to ${MAX_PROMPT_LENGTH} characters`)
+  return { endpoint: 'text-to-3d', body: { prompt: input.prompt, ...shape } }
 }
 
 function imageTask(input: Model3DGenerationInput, settings: Model3DUsageSettings): MeshyTask {
-  const { model, options } = input
-  const { operation: endpoint, modelType, maxReferenceImages: maximum } = settings
+  const { model } = input
+  const { operation: endpoint, maxReferenceImages: maximum } = settings
   const name = model3DPreset('meshy', model.id)?.name ?? model.id
   requireImageCount(
     input,
@@ -65,21 +61,25 @@ function imageTask(input: Model3DGenerationInput, settings: Model3DUsageSettings
       ? `${name} requires exactly one reference image`
       : `${name} takes 1 to ${maximum} reference images`,
   )
+  const urls = imageUrls(input)
+  const images = endpoint === 'image-to-3d' ? { image_url: urls[0] } : { image_urls: urls }
+  return { endpoint, body: { ...images, ...shapeFields(input, settings) } }
+}
+
+function shapeFields(input: Model3DGenerationInput, settings: Model3DUsageSettings) {
+  const { model, options } = input
   const faces = faceCount('Meshy', input, settings.polycount)
   const { texture, pbr } = textureChoices(input, settings)
-  const urls = imageUrls(input)
-  const body = {
-    ...(endpoint === 'image-to-3d' ? { image_url: urls[0] } : { image_urls: urls }),
+  return {
+    ai_model: model.id === 'meshy-7' ? 'meshy-7.1' : model.id, // withdrawn, except for textures
     pose_mode: options?.pose,
-    ai_model: model.id,
     should_texture: texture,
-    enable_pbr: pbr,
+    ...(texture && { texture_model: TEXTURE_MODEL, enable_pbr: pbr }),
     target_polycount: faces,
-    ...(modelType === 'smart-topology'
-      ? { model_type: modelType }
-      : { should_remesh: true, topology: 'triangle' }),
+    // Smart Topology builds its mesh with the face count, and takes neither.
+    ...(settings.modelType === 'standard' && { should_remesh: true, topology: 'triangle' }),
+    target_formats: ['glb'],
   }
-  return { endpoint, body }
 }
 
 function remeshTask(input: Model3DGenerationInput): MeshyTask {
@@ -97,18 +97,17 @@ function remeshTask(input: Model3DGenerationInput): MeshyTask {
 }
 
 function retextureTask(input: Model3DGenerationInput): MeshyTask {
-  const { prompt, pbr = false, options: { textureModel = 'latest' } = {} } = input
+  const { prompt, pbr = false, options: { textureModel = TEXTURE_MODEL } = {} } = input
   const source = sourceModel(input)
   if (hasSeveralStyles(input)) throw refused('Meshy retexture accepts one style image or a prompt')
-  if (!TEXTURE_MODELS.includes(textureModel)) throw refused('Unsupported Meshy texture version')
+  if (![...TEXTURE_MODELS, ...FORMER_TEXTURE_MODELS].includes(textureModel))
+    throw refused('Unsupported Meshy texture version')
   const [image] = imageUrls(input)
-  const style = image ? { image_style_url: image } : { text_style_prompt: prompt }
-  return {
-    endpoint: 'retexture',
-    body: { model_url: modelUrl(source), ai_model: textureModel, enable_pbr: pbr, ...style },
+  const body = {
+    model_url: modelUrl(source),
+    texture_model: TEXTURE_MODELS.includes(textureModel) ? textureModel : TEXTURE_MODEL,
+    enable_pbr: pbr,
+    ...(image ? { texture_image_url: image } : { texture_prompt: prompt }),
   }
-}
-
-function imageUrls({ images }: Model3DGenerationInput) {
-  return images.map(({ mediaType, data }) => `data:${mediaType};base64,${data}`)
+  return { endpoint: 'retexture', body }
 }

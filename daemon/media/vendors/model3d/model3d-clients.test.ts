@@ -20,16 +20,16 @@ type Input = Partial<Model3DGenerationInput>
 const png = { mediaType: 'image/png', data: 'AAAA' }
 const pngUrl = 'data:image/png;base64,AAAA'
 const source = Buffer.from('glb')
-const sourceUrl = 'data:application/octet-stream;base64,Z2xi'
+const sourceUrl = 'data:model/gltf-binary;base64,Z2xi'
 const text = { operation: 'text', prompt: 'A fox', images: [] } satisfies Input
 const MODEL_IDS = { meshy: 'meshy-7.1', tripo: 'P1-20260311', hyper3d: 'Gen-2.5-Medium' }
 const SUBMIT = {
-  meshy: 'POST /openapi/v1/multi-image-to-3d',
+  meshy: 'POST /openapi/v2/multi-image-to-3d',
   tripo: 'POST /v3/generation/image-to-model',
   hyper3d: 'POST /api/v2/rodin',
 }
 const STATUS = {
-  meshy: 'GET /openapi/v1/multi-image-to-3d/task-1',
+  meshy: 'GET /openapi/v2/tasks/task-1',
   tripo: 'GET /v3/tasks/task-1',
   hyper3d: 'POST /api/v2/status',
 }
@@ -49,7 +49,7 @@ async function setUp(vendor: Native3DProvider, options?: Parameters<typeof start
   const animate = (input: Partial<Model3DAnimationInput> = {}) =>
     client.animate!({ model: server.results.model, actionIds: [1], ...input })
   const paid = () =>
-    server.paid().map(({ line, body }) => [line.replace(/^POST \/(openapi|v3|api\/v2)\//, ''), body])
+    server.paid().map(({ line, body }) => [line.replace(/^POST \/(openapi\/v2|v3|api\/v2)\//, ''), body])
   return { server, clients, client, generate, animate, paid }
 }
 
@@ -172,7 +172,7 @@ test.each<[Native3DProvider, string, Answer, string]>([
   [
     'meshy',
     STATUS.meshy,
-    { status: 'completed', model_urls: 7 },
+    { status: 'completed', output: { model_urls: 7 } },
     `502 Meshy task completed without a GLB artifact${NAMES_TASK}`,
   ],
   ['meshy', FILE, 404, `404 Meshy GLB download failed (404)${NAMES_TASK}`],
@@ -215,50 +215,72 @@ test.each<[Native3DProvider, string, Answer, string]>([
 })
 
 describe('Meshy', () => {
-  const RIG = 'GET /openapi/v1/rigging/task-1'
+  const RIG = 'GET /openapi/v2/tasks/task-1'
 
   test('each operation has its own endpoint and body', async () => {
     const { generate, paid } = await setUp('meshy')
     const choices = { targetPolycount: 500, texture: true, pbr: true }
     expect(await generate({ ...text, ...choices })).toMatchObject({
-      requestId: 'task-2',
+      requestId: 'task-1',
       metadata: { forwardAxis: '+Z' },
     })
+    await generate({ ...text, texture: false, model: { provider: 'meshy', id: 'meshy-7' } })
     await generate({ ...choices, model: { provider: 'meshy', id: 'meshy-t2' }, options: { pose: 't-pose' } })
     await generate({ operation: 'retexture', source })
+    await generate({
+      operation: 'retexture',
+      source,
+      images: [],
+      prompt: 'Red',
+      options: { textureModel: 'latest' },
+    })
     expect(await generate({ operation: 'remesh', source })).not.toHaveProperty('metadata')
+    const texture = { texture_model: 'meshy-7', enable_pbr: true }
+    const mesh = { should_remesh: true, topology: 'triangle', target_formats: ['glb'] }
     expect(paid()).toEqual([
       [
-        'v2/text-to-3d',
+        'text-to-3d',
         {
-          mode: 'preview',
           prompt: 'A fox',
           ai_model: 'meshy-7.1',
-          model_type: 'standard',
-          should_remesh: true,
+          should_texture: true,
+          ...texture,
           target_polycount: 500,
-          topology: 'triangle',
+          ...mesh,
         },
       ],
-      ['v2/text-to-3d', { mode: 'refine', preview_task_id: 'task-1', enable_pbr: true }],
       [
-        'v1/image-to-3d',
+        'text-to-3d',
+        {
+          prompt: 'A fox',
+          ai_model: 'meshy-7.1',
+          should_texture: false,
+          target_polycount: 30_000,
+          ...mesh,
+        },
+      ],
+      [
+        'image-to-3d',
         {
           image_url: pngUrl,
           pose_mode: 't-pose',
           ai_model: 'meshy-t2',
           should_texture: true,
-          enable_pbr: true,
+          ...texture,
           target_polycount: 500,
-          model_type: 'smart-topology',
+          target_formats: ['glb'],
         },
       ],
       [
-        'v1/retexture',
-        { model_url: sourceUrl, ai_model: 'latest', enable_pbr: false, image_style_url: pngUrl },
+        'retexture',
+        { model_url: sourceUrl, texture_model: 'meshy-7', enable_pbr: false, texture_image_url: pngUrl },
       ],
       [
-        'v1/remesh',
+        'retexture',
+        { model_url: sourceUrl, texture_model: 'meshy-7', enable_pbr: false, texture_prompt: 'Red' },
+      ],
+      [
+        'remesh',
         { model_url: sourceUrl, target_polycount: 30_000, topology: 'triangle', target_formats: ['glb'] },
       ],
     ])
@@ -276,7 +298,7 @@ describe('Meshy', () => {
     } as const
     const client = clients.models3D.custom('meshy', connection, () => true)
     await client.generate(
-      { ...text, texture: false, model: { provider: 'studio', id: 'own' } },
+      { ...text, texture: false, model: { provider: 'studio', id: 'meshy-t2' } },
       undefined,
       settings,
     )
@@ -284,7 +306,7 @@ describe('Meshy', () => {
       server.requests.map(({ line, headers }) => [line, headers['x-team'], headers.authorization]),
     ).toEqual([
       ['POST /openapi/v2/text-to-3d', 'art', undefined],
-      ['GET /openapi/v2/text-to-3d/task-1', 'art', undefined],
+      ['GET /openapi/v2/tasks/task-1', 'art', undefined],
       [FILE, undefined, undefined],
     ])
   })
@@ -311,25 +333,7 @@ describe('Meshy', () => {
     await animate()
     server.answer(RIG, answer)
     await animate()
-    expect(paid().filter(([line]) => line === 'v1/rigging')).toHaveLength(2)
-  })
-
-  test('a refused texture leaves the model, and the same job adds only the texture', async () => {
-    const { server, generate, paid } = await setUp('meshy')
-    const execution = await newJournal()
-    const isRefine = ({ body }: { body: { mode?: string } }) => body?.mode === 'refine'
-    server.answer(
-      'POST /openapi/v2/text-to-3d',
-      { result: 'task-1' },
-      jsonAnswer(402, { message: 'No credit' }),
-    )
-    expect(await generate({ ...text, texture: true, execution })).toMatchObject({
-      requestId: 'task-1',
-      missing: expect.stringContaining('Meshy 402: No credit'),
-    })
-    expect(await generate({ ...text, texture: true, execution })).not.toHaveProperty('missing')
-    expect(server.paid().map(isRefine)).toEqual([false, true, true])
-    expect(paid()).toHaveLength(3)
+    expect(paid().filter(([line]) => line === 'rigging')).toHaveLength(2)
   })
 
   test("pays for no rig when Meshy can't say, and the job may run again", async () => {
@@ -339,12 +343,12 @@ describe('Meshy', () => {
     server.answer(RIG, 401)
     expect(await failureOf(animate({ execution }))).toBe('503 Meshy API key was rejected')
     await animate({ execution })
-    expect(paid().map(([line]) => line)).toEqual(['v1/rigging', 'v1/animations', 'v1/animations'])
+    expect(paid().map(([line]) => line)).toEqual(['rigging', 'animations', 'animations'])
   })
 
   test('lists the usable entries of the library', async () => {
     const { server, client, animate } = await setUp('meshy')
-    server.answer('GET /openapi/v1/animations/library', [
+    server.answer('GET /openapi/v2/animations/library', [
       null,
       { action_id: 1.5, name: 'A' },
       { action_id: 2, name: 'Run', preview_url: 'file:///a' },

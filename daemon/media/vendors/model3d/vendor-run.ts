@@ -19,8 +19,10 @@ export interface Model3DVendor {
   protocol: Model3DProtocol
   name: string
   pollIntervalMs: number
-  /** The API base, from a custom connection's or without one. It is part of the journal's scope. */
+  /** The API base, from a custom connection's or without one. */
   baseUrl(custom: string | undefined): string
+  /** What stands for the API base in the journal's scope, where that isn't `baseUrl` itself. */
+  scopeUrl?(custom: string | undefined): string
   /** The failure that an answer stands for; `undefined` for a success. */
   refusal(answer: ProviderAnswer, call: VendorCall): Model3DGenerationError | undefined
   unanswered(error: NoAnswerError, call: VendorCall): Model3DGenerationError
@@ -30,8 +32,6 @@ export interface Model3DVendor {
 
 export interface VendorCall extends Pick<KeyedRequest, 'json' | 'body' | 'returnsThrottled'> {
   path: string
-  /** In place of the run's. */
-  baseUrl?: string
   /** Stands in for the vendor's words when a refusal has none. */
   fallback?: string
   /** The caller waits out a 429 itself, so it isn't tried again here. */
@@ -52,12 +52,10 @@ interface RunOptions {
 
 /** One operation's access to its vendor. */
 export class VendorRun {
-  readonly baseUrl: string
   readonly scope: string
   #options: RunOptions
 
   constructor(options: RunOptions) {
-    this.baseUrl = options.baseUrl
     this.scope = options.scope
     this.#options = options
   }
@@ -95,6 +93,11 @@ export class VendorRun {
     return execution ? execution.submitted(stage, this.scope, input(), create) : create()
   }
 
+  /** The credentials of a stage whose paid request an earlier version of the application sent as `input`. */
+  async recorded(stage: string, input: () => unknown): Promise<TaskCredentials | undefined> {
+    return this.#options.execution?.recorded(stage, this.scope, input)
+  }
+
   /** Checks a task at once, and then after every interval until `check` gives its end. */
   poll<Task>(check: () => Promise<Task | undefined>): Promise<Task> {
     return pollTask(check, this.#options.pollIntervalMs, this.#options.signal)
@@ -126,11 +129,8 @@ export class VendorRun {
     return checkedModel3D(download)
   }
 
-  #exchange(
-    { path, baseUrl = this.baseUrl, json, body, returnsThrottled }: VendorCall,
-    signal: AbortSignal | undefined,
-  ) {
-    const { request, headers } = this.#options
+  #exchange({ path, json, body, returnsThrottled }: VendorCall, signal: AbortSignal | undefined) {
+    const { request, baseUrl, headers } = this.#options
     const url = `${baseUrl.replace(/\/+$/, '')}/${path}`
     return sendKeyed(
       request,

@@ -36,7 +36,7 @@ const EMPTY_HINTS = {
 }
 /** The first of each is the default. */
 const TRIPO_TEXTURE_VERSIONS = ['v3.5-20260815', 'v3.0-20250812', 'v2.5-20250123']
-const TEXTURE_VERSIONS = ['latest', 'meshy-7', 'meshy-6', 'meshy-6-lite']
+const TEXTURE_VERSIONS = ['meshy-7', 'meshy-6-lite']
 const TEXTURE_QUALITIES = ['fast', 'standard', 'detailed', 'extreme'] as const
 
 export function Model3DNode({ data, selected }: NodeViewProps<'model-3d'>) {
@@ -224,7 +224,8 @@ function ProviderOptionChips({ data, protocol }: { data: Data; protocol: Model3D
     <>
       <ValueChip
         label={t('assetCanvas.textureVersion')}
-        value={options.textureModel ?? versions[0]!}
+        // An older node may name a version that its vendor has withdrawn.
+        value={versions.find((version) => version === options.textureModel) ?? versions[0]!}
         values={versions}
         onChange={(textureModel) => change({ textureModel })}
       />

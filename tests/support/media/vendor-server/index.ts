@@ -46,8 +46,11 @@ export async function startVendorServer(furtherHosts: string[] = []) {
     if (!host.endsWith('.vendor.test') && sentKey !== VENDOR_KEY) return 401
     const reply = [...protocols.paid, ...protocols.free].find(([pattern]) => pattern.test(line))?.[1]
     return (
-      reply?.({ body, id: isPaid ? `task-${paid().length}` : decodeURIComponent(line.split('/').at(-1)!) }) ??
-      404
+      reply?.({
+        line,
+        body,
+        id: isPaid ? `task-${paid().length}` : decodeURIComponent(line.split('/').at(-1)!),
+      }) ?? 404
     )
   }
 

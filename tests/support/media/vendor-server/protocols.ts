@@ -1,5 +1,6 @@
 import { makeGlb } from '../glb.ts'
-import type { MediaRequest } from '../media-providers.ts'
+import type { Answer, MediaRequest } from '../media-providers.ts'
+import { answerMeshyOrder } from './meshy-orders.ts'
 
 /** Where results are downloaded, without a key. */
 export const FILES = 'https://files.vendor.test'
@@ -12,14 +13,15 @@ export interface VendorResults {
   model: Buffer
 }
 
-interface Exchange {
+export interface Exchange {
+  /** Such as "POST /v3/files". */
+  line: string
   body: MediaRequest['body']
   /** A paid request's new task, else the last segment of the path. */
   id: string
 }
 
-/** A JSON body, or bytes. */
-type Reply = (exchange: Exchange) => object | Promise<object>
+type Reply = (exchange: Exchange) => Answer | Promise<Answer>
 
 /** The usual answers by request line, with the billed ones apart. Every task has ended when it is first asked for. */
 export function vendorProtocols(results: VendorResults) {
@@ -27,10 +29,10 @@ export function vendorProtocols(results: VendorResults) {
   const tripo = (data: object) => ({ code: 0, data })
   const glb = (id: string) => `${FILES}/model/${id}`
   const animation =
-    (field: string, answer: (id: string) => object): Reply =>
-    ({ id, body }) => {
-      actions.set(id, body[field])
-      return answer(id)
+    (field: string, answer: Reply): Reply =>
+    (exchange) => {
+      actions.set(exchange.id, exchange.body[field])
+      return answer(exchange)
     }
   let uploads = 0
 
@@ -45,12 +47,9 @@ export function vendorProtocols(results: VendorResults) {
     [/^POST \/v1\/speech-to-text$/, () => ({ text: ' Hello there. ', language_code: 'en' })],
     [/^POST \/api\/v3\/tts\/unidirectional$/, () => speechStream(results.audio, 1000)],
     [/^POST \/api\/v3\/tts\/create$/, () => ({ code: 0, audio: results.audio.toString('base64') })],
-    [/^POST \/openapi\/v1\/animations$/, animation('action_ids', (id) => ({ result: id }))],
-    [
-      /^POST \/openapi\/(v1\/((multi-)?image-to-3d|retexture|remesh|rigging)|v2\/text-to-3d)$/,
-      ({ id }) => ({ result: id }),
-    ],
-    [/^POST \/v3\/animations\/retarget$/, animation('animations', (id) => tripo({ task_id: id }))],
+    [/^POST \/openapi\/v2\/animations$/, animation('action_ids', answerMeshyOrder)],
+    [/^POST \/openapi\/v2\/((text|(multi-)?image)-to-3d|retexture|remesh|rigging)$/, answerMeshyOrder],
+    [/^POST \/v3\/animations\/retarget$/, animation('animations', ({ id }) => tripo({ task_id: id }))],
     [/^POST \/v3\/(generation|mesh|models|animations)\/[\w-]+$/, ({ id }) => tripo({ task_id: id })],
     [
       /^POST \/api\/v2\/rodin(_texture_only)?$/,
@@ -67,19 +66,18 @@ export function vendorProtocols(results: VendorResults) {
       () => ({ task: { status: 'succeeded', content: { url: `${FILES}/video` } } }),
     ],
     [/^GET \/v2\/voices$/, () => ({ voices: [{ voice_id: 'narrator', name: 'Narrator' }], has_more: false })],
-    [/^GET \/openapi\/v1\/balance$|^GET \/api\/v2\/check_balance$/, () => ({ balance: 100 })],
+    [/^GET \/openapi\/v2\/balance$|^GET \/api\/v2\/check_balance$/, () => ({ balance: 100 })],
     [
-      /^GET \/openapi\/v1\/animations\/library$/,
+      /^GET \/openapi\/v2\/animations\/library$/,
       () => Array.from({ length: 40 }, (_, id) => ({ action_id: id, name: `Action ${id}` })),
     ],
     [
-      /^GET \/openapi\/v[12]\/[\w-]+\/[^/]+$/,
+      /^GET \/openapi\/v2\/tasks\/[^/]+$/,
       ({ id }) => ({
         id,
         status: 'SUCCEEDED',
         expires_at: Date.now() + 86_400_000,
-        model_urls: { glb: glb(id) },
-        result: { animation_glb_url: glb(id) },
+        output: { model_urls: { glb: glb(id) }, animation_glb_url: glb(id) },
       }),
     ],
     [/^POST \/v3\/files$/, () => tripo({ file_token: `file-${++uploads}` })],
