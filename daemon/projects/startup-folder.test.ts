@@ -53,7 +53,20 @@ test.each([
   {
     name: 'a dev script',
     files: { 'index.html': '', 'package.json': '{"scripts":{"dev":"vite"}}' },
-    status: { mode: 'script', runnable: true, script: 'vite' },
+    status: { mode: 'script', runnable: true, script: 'vite', scriptName: 'dev' },
+  },
+  {
+    name: 'another script that starts a server',
+    files: {
+      'index.html': '',
+      'package.json': '{"scripts":{"dev":"vite build","start":"","serve":"parcel"}}',
+    },
+    status: { mode: 'script', runnable: true, script: 'parcel', scriptName: 'serve' },
+  },
+  {
+    name: 'a page that a script only serves',
+    files: { 'index.html': '', 'package.json': '{"scripts":{"start":"npx serve"}}' },
+    status: { mode: 'static', runnable: true },
   },
   {
     name: 'a build script',

@@ -2,7 +2,7 @@ import { realpath, stat } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
-import { isRecord } from '#shared/core/record.ts'
+import { isRecord, ownEntry } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { readProjectText } from '../core/files/bounded-read.ts'
@@ -20,8 +20,9 @@ interface PreviewWorkspaceStatus {
   runnable: boolean
   error?: string
   issue?: string
-  /** What the package script says. */
+  /** What the package script says, and its name. */
   script?: string
+  scriptName?: string
   /** package.json is there but can't be read, as while somebody edits it. */
   isUnreadable?: true
 }
@@ -80,10 +81,12 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
   if (mode === 'command') return { ...folder, mode, runnable: Boolean(project.previewCommand?.trim()) }
 
   const script = await previewWorkspaceStatus(folder.absolutePath, project.startupScript)
-  if (mode === 'script' || (mode === 'auto' && script.runnable))
+  const page = await stat(join(folder.absolutePath, 'index.html')).catch(() => undefined)
+  // Nothing needs to be installed for what the preview does by itself.
+  const isNeeded = !page?.isFile() || script.scriptName === 'dev' || !isFileServer(script.script ?? '')
+  if (mode === 'script' || (mode === 'auto' && script.runnable && isNeeded))
     return { ...folder, ...script, mode: 'script' }
 
-  const page = await stat(join(folder.absolutePath, 'index.html')).catch(() => undefined)
   if (page?.isFile()) {
     const { isUnreadable } = script
     return { ...folder, mode: 'static', runnable: true, ...(isUnreadable && { isUnreadable }) }
@@ -92,13 +95,30 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
   return { ...folder, mode, runnable: false, error: 'This folder has no index.html to preview.' }
 }
 
+/** The package script that starts a game: the one that the person named, else the first that may start a server. */
+export function startupScriptName(scripts: Record<string, unknown>, chosen = 'dev'): string {
+  if (chosen !== 'dev') return chosen
+  const isServer = (name: string) => {
+    const command = ownEntry(scripts, name)
+    return typeof command === 'string' && command.trim() !== '' && !isNonServerDevCommand(command)
+  }
+  return ['dev', 'start', 'serve'].find(isServer) ?? chosen
+}
+
+/** A command that only serves the files of a folder, as the preview does by itself. */
+export function isFileServer(command: string): boolean {
+  return /^(?:npx (?:-y |--yes )?)?(?:serve|http-server|live-server|sirv)\b|^python3? -m http\.server\b/.test(
+    command,
+  )
+}
+
 /** Whether a folder's package.json has a script that starts a preview server. */
 export async function previewWorkspaceStatus(
   folder: string,
-  startupScript = 'dev',
+  startupScript?: string,
 ): Promise<PreviewWorkspaceStatus> {
-  const script = normalizeStartupScript(startupScript) ?? 'dev'
-  const label = script === 'dev' ? 'dev script' : `${script} script`
+  const chosen = normalizeStartupScript(startupScript)
+  const label = `${chosen ?? 'dev'} script`
   const cannot = (error: string, issue?: string) => ({ runnable: false, error, ...(issue && { issue }) })
   const unreadable = (error: string) => ({ ...cannot(error), isUnreadable: true as const })
 
@@ -118,12 +138,13 @@ export async function previewWorkspaceStatus(
     return unreadable(`This folder's package.json isn't valid JSON: ${errorMessage(error)}`)
   }
   const scripts = isRecord(manifest) && isRecord(manifest.scripts) ? manifest.scripts : {}
-  const command = Object.hasOwn(scripts, script) ? scripts[script] : undefined
+  const scriptName = startupScriptName(scripts, chosen)
+  const command = ownEntry(scripts, scriptName)
   if (typeof command !== 'string' || !command.trim())
     return cannot(`This folder has no ${label} that starts a preview server.`)
   if (isNonServerDevCommand(command))
     return cannot(`This folder's ${label} runs a non-server task: ${command.trim()}`)
-  return { runnable: true, script: command }
+  return { runnable: true, script: command, scriptName }
 }
 
 /** Whether the project can start a preview now; never fails. */

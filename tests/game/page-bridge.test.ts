@@ -74,6 +74,10 @@ test('a page tells where it is and what it throws, and keeps its client', async 
     .toMatchObject([
       { kind: 'runtime', message: expect.stringContaining('Fell through the floor'), client: 'c1' },
     ])
+  await page.evaluate(
+    `document.head.append(Object.assign(document.createElement('script'), { src: 'gone.js' }))`,
+  )
+  await expect.poll(problems).toMatchObject([{ kind: 'load', message: expect.stringContaining('/gone.js') }])
   await page.evaluate(`dispatchEvent(new CustomEvent('brivalto:preview-source', { detail: 'player' }))`)
   await expect.poll(problems).toMatchObject([{ source: 'player' }])
 

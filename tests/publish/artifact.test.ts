@@ -327,6 +327,35 @@ describe('building', () => {
     }
   })
 
+  test.each<[string, string, Files, string[]]>([
+    [
+      'below "dist"',
+      `for (const page of ['', 'about/']) {
+        fs.mkdirSync('dist/game/browser/' + page, { recursive: true })
+        fs.writeFileSync('dist/game/browser/' + page + 'index.html', '')
+      }`,
+      { 'dist/manual/index.html': 'built earlier' },
+      ['about', 'index.html'],
+    ],
+    [
+      'beside a page in "public"',
+      `fs.writeFileSync('public/a.js', '')`,
+      { 'public/index.html': '' },
+      ['a.js', 'index.html'],
+    ],
+    [
+      'beside a page at the root',
+      `fs.writeFileSync('a.js', '')`,
+      { 'index.html': '' },
+      ['a.js', 'build.cjs', 'index.html', 'package.json'],
+    ],
+  ])('packs what the script has written %s', async (_where, script, files, packed) => {
+    const project = await game({ ...files, ...builtBy(script) })
+    const destination = await temporaryFolder()
+    await (await builder()).buildFolder(project, destination)
+    expect(await readdir(destination)).toEqual(packed)
+  })
+
   test('from the root of a repository packs the page of the package that the script builds', async () => {
     const script = `require('node:fs').cpSync('index.html', 'dist/index.html')`
     const project = await game({

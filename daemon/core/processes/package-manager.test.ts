@@ -15,6 +15,7 @@ test.each([
     'yarn',
     'package.json: yarn@4.1.0',
   ],
+  [{ 'bun.lock': '', 'package-lock.json': '' }, 'npm', 'package-lock.json'],
   [{ 'bun.lock': '', 'pnpm-workspace.yaml': '', 'package.json': '{}' }, 'bun', 'bun.lock'],
   [{}, 'npm', 'Default: no package manager declaration or lockfile'],
 ])('a folder with %j uses %s', async (files, manager, source) => {

@@ -14,9 +14,9 @@ export interface PackageManagerResolution {
 const PACKAGE_MANAGER_FILES: readonly [string, ProjectPackageManager][] = [
   ['pnpm-lock.yaml', 'pnpm'],
   ['yarn.lock', 'yarn'],
+  ['package-lock.json', 'npm'], // before Bun's, which templates have beside it and few people have installed
   ['bun.lockb', 'bun'],
   ['bun.lock', 'bun'],
-  ['package-lock.json', 'npm'],
   ['pnpm-workspace.yaml', 'pnpm'],
 ]
 const WINDOWS_EXTENSIONS = '.COM;.EXE;.BAT;.CMD'

@@ -5,7 +5,7 @@ import { join, relative, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import { withCode } from '#shared/core/known-errors.ts'
-import { isRecord } from '#shared/core/record.ts'
+import { isRecord, ownEntry } from '#shared/core/record.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readProjectText } from '../../core/files/bounded-read.ts'
@@ -18,7 +18,7 @@ import {
 import { projectProcessEnvironment } from '../../core/processes/project-environment.ts'
 import { startProjectCommand, startProjectProgram } from '../../core/processes/project-process.ts'
 import { ProjectWorkspaceError } from '../../projects/errors.ts'
-import type { PreviewWorkspace } from '../../projects/startup-folder.ts'
+import { startupScriptName, type PreviewWorkspace } from '../../projects/startup-folder.ts'
 import { fillAddress, previewDependencyDirectory, previewScriptArguments } from '../preview-launch.ts'
 import { startStaticPreview } from '../preview-static.ts'
 import { installFailure, type DependencyInstalls } from '../project-dependencies/index.ts'
@@ -175,8 +175,9 @@ async function prepareScript(start: GameStart, services: StartServices) {
   const folder = await step(previewDependencyDirectory(root, workspace.absolutePath))
   const { manager, source } = await step(resolvePackageManager(folder, project.packageManager))
   const manifest = await step(readProjectText(join(workspace.absolutePath, 'package.json')))
-  const script = project.startupScript ?? 'dev'
-  const scriptCommand = scriptText(JSON.parse(manifest), script)
+  const scripts = packageScripts(JSON.parse(manifest))
+  const script = startupScriptName(scripts, project.startupScript)
+  const scriptCommand = ownEntry(scripts, script)
   update({ manager, managerSource: source })
 
   const env = projectProcessEnvironment(process.env)
@@ -201,15 +202,14 @@ async function prepareScript(start: GameStart, services: StartServices) {
   )
   const extra = start.server?.printsAddress
     ? []
-    : previewScriptArguments(scriptCommand, port, project.previewArguments)
+    : previewScriptArguments(String(scriptCommand), port, project.previewArguments)
   const args = packageManagerRunArguments(manager, script, extra)
   update({ phase: 'launching', command: [manager, ...args].join(' ') })
   return { executable, args }
 }
 
-function scriptText(manifest: unknown, name: string) {
-  const scripts = isRecord(manifest) && isRecord(manifest.scripts) ? manifest.scripts : {}
-  return Object.hasOwn(scripts, name) ? String(scripts[name]) : ''
+function packageScripts(manifest: unknown) {
+  return isRecord(manifest) && isRecord(manifest.scripts) ? manifest.scripts : {}
 }
 
 async function finished(install: ProjectProgram, manager: ProjectPackageManager, timeout: number) {

@@ -1,10 +1,10 @@
 import type { ChildProcess } from 'node:child_process'
 import { glob, realpath, stat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { withCode } from '#shared/core/known-errors.ts'
-import { isRecord } from '#shared/core/record.ts'
+import { isRecord, ownEntry } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isWebRuntimeProjectType } from '#shared/projects/project-runtime.ts'
 import { readProjectText } from '../../core/files/bounded-read.ts'
@@ -28,7 +28,7 @@ import {
   type DependencyInstalls,
 } from '../../preview/project-dependencies/index.ts'
 import { isNonServerDevCommand } from '../../projects/non-server-command.ts'
-import { resolveStartupDirectory } from '../../projects/startup-folder.ts'
+import { isFileServer, resolveStartupDirectory, startupScriptName } from '../../projects/startup-folder.ts'
 import { PublishError } from '../errors.ts'
 
 export type GameProject = Pick<
@@ -45,8 +45,8 @@ export type GameProject = Pick<
 >
 
 const OUTPUT_FOLDERS = ['dist', 'build', 'out']
-const FILE_SERVER =
-  /^(?:npx (?:-y |--yes )?)?(?:serve|http-server|live-server|sirv)\b|^python3? -m http\.server\b/
+/** Angular builds into "dist/NAME/browser", others into "dist/client" or the like. */
+const DEEPER_PAGES = OUTPUT_FOLDERS.flatMap((name) => [`${name}/*/index.html`, `${name}/*/*/index.html`])
 /** For an install, and for a build. */
 const RUN_LIMIT_MINUTES = 10
 
@@ -79,20 +79,25 @@ export class GameBuilds {
 
     const folder = await previewDependencyDirectory(await realpath(project.workspacePath), source)
     const { manager } = await resolvePackageManager(folder, project.packageManager)
+    const run = await this.#programOf(manager, signal)
     if (folder !== source || hasDependencies(manifest)) {
-      const run = (_command: string, args: string[]) => this.#run(manager, args, folder, signal)
-      await this.#installs.ensureProjectDependencies({ folder, manager, run }).catch((cause: unknown) => {
-        throw cause instanceof InstallRefusedError ? new PublishError(cause.message, 409, { cause }) : cause
-      })
+      const install = (_command: string, args: string[]) => run(args, folder)
+      await this.#installs
+        .ensureProjectDependencies({ folder, manager, run: install })
+        .catch((cause: unknown) => {
+          throw cause instanceof InstallRefusedError ? new PublishError(cause.message, 409, { cause }) : cause
+        })
     }
     const args = packageManagerRunArguments(manager, 'build', await buildScriptArguments(script, source))
     const startedAt = Date.now()
-    await this.#run(manager, args, source, signal)
-    const output = await builtOutput(source)
+    await run(args, source)
+    const output = (await builtOutput(source)) ?? (await newOutput(source, startedAt))
     if (output) return output
     const packageFolder = await builtPackage(source, startedAt)
     // Built by its own script, the page gets addresses for the folder from which it is served.
     if (packageFolder) return this.build(project, packageFolder, signal)
+    // A build may write only the script of a page that is played where it lies.
+    if (isServedAsItIs(manifest, project) && (await hasPage(source))) return source
     throw withCode(
       'build_without_page',
       new PublishError('Build completed but did not produce a static index.html in dist, build, or out'),
@@ -105,9 +110,14 @@ export class GameBuilds {
     await Promise.all([...this.#children].map(terminateProjectProcess))
   }
 
-  async #run(manager: ProjectPackageManager, args: string[], cwd: string, signal?: AbortSignal) {
+  /** Rejects when the package manager isn't there, before anything has begun. */
+  async #programOf(manager: ProjectPackageManager, signal?: AbortSignal) {
     const env = { ...projectProcessEnvironment(this.#environment), BROWSER: 'none' }
     const executable = await resolvePackageManagerExecutable(manager, env)
+    return (args: string[], cwd: string) => this.#run({ manager, executable, args, cwd, env }, signal)
+  }
+
+  async #run({ manager, executable, args, cwd, env }: BuildStep, signal?: AbortSignal) {
     if (this.#isClosed) throw new PublishError('Brivalto is closing')
     signal?.throwIfAborted()
 
@@ -129,6 +139,14 @@ export class GameBuilds {
     if (program.exit === '0') return
     throw args[0] === 'install' ? installFailure(program, manager) : buildFailure(program, manager)
   }
+}
+
+interface BuildStep {
+  manager: ProjectPackageManager
+  executable: string
+  args: string[]
+  cwd: string
+  env: NodeJS.ProcessEnv
 }
 
 /** With the end of both outputs: type checkers and bundlers print their errors on the standard one. */
@@ -207,6 +225,22 @@ export async function builtOutput(source: string): Promise<string | undefined> {
   return latest?.folder
 }
 
+/** A folder that the script has just written its page to, or the files of a page in "public". */
+async function newOutput(source: string, startedAt: number): Promise<string | undefined> {
+  const isNew = async (path: string) => (await stat(join(source, path))).ctimeMs >= startedAt
+  const found: string[] = []
+  for await (const page of glob(DEEPER_PAGES, { cwd: source }))
+    if (await isNew(page)) found.push(dirname(page))
+  const depth = (folder: string) => folder.split(sep).length
+  const [first, second] = found.sort((one, other) => depth(one) - depth(other))
+  if (first && (!second || depth(first) < depth(second))) return join(source, first)
+  // Of several, such as a game in two languages, only the person knows which is meant.
+  if (first || !(await hasPage(join(source, 'public')))) return undefined
+  for await (const file of glob('public/**', { cwd: source }))
+    if (await isNew(file)) return join(source, 'public')
+  return undefined
+}
+
 /** The package whose page the script of a repository's root has built, as `cd client && npm run build` does. */
 async function builtPackage(source: string, startedAt: number): Promise<string | undefined> {
   const pages = OUTPUT_FOLDERS.flatMap((name) => [`*/${name}/index.html`, `*/*/${name}/index.html`])
@@ -227,14 +261,21 @@ async function builtPackage(source: string, startedAt: number): Promise<string |
 /** Whether no script makes other files of the game's. Publishing asks for a build only where the preview needs one, too. */
 export function isPlayedAsItIs(
   manifest: Record<string, unknown> | undefined,
-  { previewMode, previewCommand = '', startupScript = 'dev' }: Partial<GameProject> = {},
+  project: Partial<GameProject> = {},
 ): boolean {
-  const scripts = isRecord(manifest?.scripts) ? manifest.scripts : {}
-  if (scripts.build) return false
-  if (previewMode === 'static') return true
+  const hasBuild = isRecord(manifest?.scripts) && Boolean(manifest.scripts.build)
+  return project.previewMode === 'static' || (!hasBuild && isServedAsItIs(manifest, project))
+}
+
+/** Whether the preview only serves the files. */
+function isServedAsItIs(
+  manifest: Record<string, unknown> | undefined,
+  { previewMode, previewCommand = '', startupScript }: Partial<GameProject>,
+): boolean {
   if (previewMode === 'command' && manifest) return !isDevTool(previewCommand)
-  const start = scripts[startupScript]
-  return typeof start !== 'string' || !start || FILE_SERVER.test(start) || isNonServerDevCommand(start)
+  const scripts = isRecord(manifest?.scripts) ? manifest.scripts : {}
+  const start = ownEntry(scripts, startupScriptName(scripts, startupScript))
+  return typeof start !== 'string' || !start || isFileServer(start) || isNonServerDevCommand(start)
 }
 
 /** A linked `index.html` doesn't count, since links aren't packed. */

@@ -2,8 +2,11 @@
 export function reportErrors(page, report, clear) {
   addEventListener(
     'error',
-    ({ error, message }) => {
-      if (message) void report('runtime', error ?? message) // an image that doesn't load has no message
+    ({ error, message, target }) => {
+      if (message) void report('runtime', error ?? message)
+      // Files that don't load have no message. Without a picture most games go on, without a script they don't.
+      else if (target.localName === 'script')
+        void report('load', `The script ${target.src.replace(location.origin, '')} could not be loaded.`)
     },
     true,
   )
