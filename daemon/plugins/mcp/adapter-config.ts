@@ -1,6 +1,8 @@
 import { definedOnly } from '#shared/core/record.ts'
 import { projectProcessEnvironment } from '../../core/processes/project-environment.ts'
 
+/** A call that makes a film or builds a project takes minutes, and one that is given up goes on and is paid again. */
+const REQUEST_TIMEOUT = 10 * 60_000
 const VARIABLE_REFERENCE = /\$\{\w+\}|\$env:\w+|\{env:\w+\}/g
 
 /** One server. The host reads the members named here, and passes the others on to the adapter. */
@@ -44,6 +46,7 @@ export function adapterConfig(
       scriptMode: false,
       namespaceProxyTools: false,
       jev: false,
+      requestTimeoutMs: REQUEST_TIMEOUT,
       ...settings,
       hostConfigDiscovery: 'off',
     },

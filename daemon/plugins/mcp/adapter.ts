@@ -1,10 +1,12 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import { errorMessageWithCause } from '#shared/core/network-errors.ts'
+import { WITHOUT_TIMEOUTS } from '../../core/network/without-timeouts.ts'
 import { Threads } from '../../core/threads.ts'
 import type { AdapterServer, McpConfig } from './adapter-config.ts'
 import { boundedClient, boundedResponse, type ClientClass } from './answer-limits.ts'
 import type { CompileWork } from './compile-thread.ts'
+import { patientClient } from './patient-client.ts'
 
 // The adapter ships only TypeScript that Node can't strip and that fails our type check, so its types are repeated here.
 
@@ -59,6 +61,11 @@ interface FetchModule {
   createCaFetch: (server: AdapterServer) => ConnectionFetch | undefined
 }
 
+interface ClientModule {
+  Client: ClientClass
+  SseError: new (...args: never[]) => Error
+}
+
 /**
  * Compiles and loads the adapter. It has no option that confines a server's requests and answers, so three of its
  * modules are replaced: the one that chooses a connection's `fetch`, a diagnosis of failed connections that follows
@@ -79,14 +86,17 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
   const [original, folders, sdk] = await Promise.all([
     plain.import<FetchModule>(new URL('http-ca.ts', entry).href),
     plain.import<object>(new URL('agent-dir.ts', entry).href),
-    plain.import<{ Client: ClientClass }>('@modelcontextprotocol/client'),
+    plain.import<ClientModule>('@modelcontextprotocol/client'),
   ])
   const virtualModules = {
     './http-ca.ts': {
       validateCaFile: original.validateCaFile,
       createCaFetch: (server) => boundedFetch(confinedFetch(server) ?? original.createCaFetch(server)),
     } satisfies FetchModule,
-    '@modelcontextprotocol/client': { ...sdk, Client: boundedClient(sdk.Client) },
+    '@modelcontextprotocol/client': {
+      ...sdk,
+      Client: patientClient(boundedClient(sdk.Client), sdk.SseError),
+    },
     './agent-dir.ts': { ...folders, getAppName: () => 'Brivalto' },
     './ui-session.ts': {
       maybeStartUiSession: () => Promise.resolve(null),
@@ -121,7 +131,11 @@ function boundedFetch(connection: ConnectionFetch = { fetch, async close() {} })
     ...connection,
     async fetch(input, init) {
       try {
-        const response = await connection.fetch(input, init)
+        const response = await connection.fetch(
+          input,
+          // The SDK times its requests itself. The stream that it keeps open is renewed when it falls silent.
+          init?.method === 'POST' ? { ...init, ...WITHOUT_TIMEOUTS } : init,
+        )
         const call = calls.getStore()
         const address = input instanceof Request ? input.url : String(input)
         if (call && needsSignIn(response)) call.refusedBy = address

@@ -41,6 +41,7 @@ interface ClientRequest {
   params?: { cursor?: string }
 }
 export type ClientClass = new (...options: unknown[]) => {
+  connect(transport: object, options: object): Promise<void>
   request(request: ClientRequest, ...options: unknown[]): Promise<Record<string, unknown>>
 }
 

@@ -140,11 +140,15 @@ test.each([{}, { allowedOrigins: ['http://localhost:9'] }])(
   },
 )
 
-test('a server that lists too much, or never ends a message, is given up', async () => {
+test('a server is given up that lists too much, never ends a message or breaks off its answer', async () => {
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     if (request.method !== 'POST') return response.writeHead(405).end()
     const { id, method, params } = (await json(request)) as { id?: number; method: string; params: object }
-    const tools = Array.from({ length: 2001 }, (_, at) => ({
+    if (method === 'tools/call') {
+      response.writeHead(200, { 'content-type': 'text/event-stream' })
+      return response.write(':\n\n', () => response.destroy())
+    }
+    const tools = Array.from({ length: request.url === '/lost' ? 1 : 2001 }, (_, at) => ({
       name: `${at}`,
       inputSchema: { type: 'object' },
     }))
@@ -161,10 +165,17 @@ test('a server that lists too much, or never ends a message, is given up', async
   const server = createServer((...call) => void answer(...call))
   const url = await listen(server, 0)
   onTestFinished(() => closeServer(server))
-  const { probe } = await startHost()
+  const { probe, open } = await startHost()
   const message = async (path: string) => (await probe({ url: url + path })).message
   expect(await message('/many')).toContain('The MCP server lists more than 2000 tools')
   expect(await message('/endless')).toContain('The MCP server sent a message of over 10 MiB')
+
+  const { call } = await open({ url: `${url}/lost` })
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  onTestFinished(() => timers.mockRestore())
+  const { text } = await call({ server: 'kit', tool: '0' })
+  expect(text).toContain('broke off before it answered')
+  expect(timers.mock.calls.map(([, delay]) => delay)).toContain(600_000)
 })
 
 test('a sign-in takes two probes of one key and an unchanged definition, within ten minutes', async () => {

@@ -3,6 +3,7 @@ import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { NO_COMMUNITY } from '#shared/publish/publish-v1.ts'
 import { networkReason } from '../../core/network/network-reason.ts'
+import { WITHOUT_TIMEOUTS } from '../../core/network/without-timeouts.ts'
 import { LOCAL_CLOUD_API_URL } from '../../media/model3d/cloud-models/index.ts'
 import { RemotePublishError } from '../errors.ts'
 import { FileUpload } from './file-upload.ts'
@@ -99,23 +100,9 @@ export class CloudClient {
   }
 }
 
-/** Where `fetch` keeps the dispatcher that it uses by default: the proxy's, once one is set. */
-const GLOBAL_DISPATCHER = Symbol.for('undici.globalDispatcher.1')
-
-interface Dispatcher {
-  dispatch(options: object, handler: unknown): boolean
-}
-
 function uploadOptions(body: AsyncIterable<Uint8Array>): RequestInit {
-  // The dispatcher's own timeouts of five minutes would end a slow upload early.
-  const dispatcher: Dispatcher = {
-    dispatch: (options, handler) =>
-      (Reflect.get(globalThis, GLOBAL_DISPATCHER) as Dispatcher).dispatch(
-        { ...options, headersTimeout: UPLOAD_TIMEOUT_MS, bodyTimeout: UPLOAD_TIMEOUT_MS },
-        handler,
-      ),
-  }
-  return { body, duplex: 'half', redirect: 'error', window: null, dispatcher } as unknown as RequestInit
+  const options = { ...WITHOUT_TIMEOUTS, body, duplex: 'half', redirect: 'error', window: null }
+  return options as unknown as RequestInit
 }
 
 /** `undefined` when the body is not JSON. A member that is `null` counts as absent. */

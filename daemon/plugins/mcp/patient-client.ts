@@ -1,0 +1,45 @@
+import type { ClientClass } from './answer-limits.ts'
+
+/** At its first start, a command such as `npx` downloads the server. Until one has started, others may have to wait. */
+export const START_TIMEOUT = 3 * 60_000
+
+interface Transport {
+  onmessage?: (message: object) => void
+  onerror?: (error: Error) => void
+  send(
+    message: { id?: number | string; method?: string },
+    options?: { onRequestStreamEnd?: () => void },
+  ): Promise<void>
+  close(): Promise<void>
+}
+
+/**
+ * The MCP SDK's client, which gives a start less time than a call, and whose requests fail once nothing can bring their
+ * answer any more. The SDK notices the end of a process, but after a lost connection it waits for the whole timeout.
+ */
+export function patientClient(Client: ClientClass, SseError: new (...args: never[]) => Error): ClientClass {
+  return class extends Client {
+    override async connect(transport: Transport, options: { timeout?: number } = {}) {
+      const send = transport.send.bind(transport)
+      transport.send = (message, sendOptions) => {
+        const { id, method } = message
+        if (id === undefined || method === undefined) return send(message, sendOptions)
+        // The stream of a single request ends after its answer, too. The SDK ignores a second one.
+        const onRequestStreamEnd = () => {
+          sendOptions?.onRequestStreamEnd?.()
+          transport.onmessage?.({ jsonrpc: '2.0', id, error: { code: -32000, message: LOST } })
+        }
+        return send(message, { ...sendOptions, onRequestStreamEnd })
+      }
+      // The older transport has one stream for all answers, and opens another session after it.
+      transport.onerror = (error) => {
+        if (error instanceof SseError) void transport.close()
+      }
+      const timeout = Math.min(options.timeout ?? START_TIMEOUT, START_TIMEOUT)
+      await super.connect(transport, { ...options, timeout })
+    }
+  }
+}
+
+const LOST =
+  'The connection to the MCP server broke off before it answered. It may have done its work: look before you call it again.'
