@@ -7,6 +7,7 @@ import type { AdapterServer, McpConfig } from './adapter-config.ts'
 import { boundedClient, boundedResponse, type ClientClass } from './answer-limits.ts'
 import type { CompileWork } from './compile-thread.ts'
 import { patientClient } from './patient-client.ts'
+import { withoutRepetition, type CallResult } from './repeated-content.ts'
 
 // The adapter ships only TypeScript that Node can't strip and that fails our type check, so its types are repeated here.
 
@@ -61,15 +62,20 @@ interface FetchModule {
   createCaFetch: (server: AdapterServer) => ConnectionFetch | undefined
 }
 
+interface ContentModule {
+  resolveMcpResultContent: (result: CallResult, ...rest: unknown[]) => unknown
+}
+
 interface ClientModule {
   Client: ClientClass
   SseError: new (...args: never[]) => Error
 }
 
 /**
- * Compiles and loads the adapter. It has no option that confines a server's requests and answers, so three of its
+ * Compiles and loads the adapter. It has no option that confines a server's requests and answers, so four of its
  * modules are replaced: the one that chooses a connection's `fetch`, a diagnosis of failed connections that follows
- * redirects, and the SDK's client. Two more would tell the person of another application, and of a page that opened.
+ * redirects, the SDK's client, and the one that turns a result into the model's content. Two more would tell the person of
+ * another application, and of a page that opened.
  */
 export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter> {
   const [{ adapterCompiler }, { initTheme }] = await Promise.all([
@@ -83,9 +89,10 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
   initTheme('dark') // the adapter fails at `session_start` without a theme once it has direct tools
   const plain = adapterCompiler(cacheDirectory)
   const entry = plain.esmResolve('pi-mcp-adapter')
-  const [original, folders, sdk] = await Promise.all([
+  const [original, folders, contents, sdk] = await Promise.all([
     plain.import<FetchModule>(new URL('http-ca.ts', entry).href),
     plain.import<object>(new URL('agent-dir.ts', entry).href),
+    plain.import<ContentModule>(new URL('tool-registrar.ts', entry).href),
     plain.import<ClientModule>('@modelcontextprotocol/client'),
   ])
   const virtualModules = {
@@ -98,6 +105,11 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
       Client: patientClient(boundedClient(sdk.Client), sdk.SseError),
     },
     './agent-dir.ts': { ...folders, getAppName: () => 'Brivalto' },
+    './tool-registrar.ts': {
+      ...contents,
+      resolveMcpResultContent: (result, ...rest) =>
+        contents.resolveMcpResultContent(withoutRepetition(result), ...rest),
+    } satisfies ContentModule,
     './ui-session.ts': {
       maybeStartUiSession: () => Promise.resolve(null),
       summarizeUiSessionResult: () => ({

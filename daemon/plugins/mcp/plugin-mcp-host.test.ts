@@ -14,6 +14,7 @@ import type { McpServer } from './adapter-config.ts'
 import type { McpGates } from './gated-extension.ts'
 import { PluginMcpHost } from './plugin-mcp-host.ts'
 import type { McpProbe } from './probes.ts'
+import { withoutRepetition } from './repeated-content.ts'
 
 const EVERYTHING = { command: process.execPath, args: [EVERYTHING_SERVER] }
 const ECHO = { server: 'kit', tool: 'echo', args: { message: 'hi' } }
@@ -81,6 +82,20 @@ test('a call passes the guard and the hooks once, and each of them can refuse it
   })
   await expect(call({})).rejects.toThrow('The guard broke')
   expect(toolHooks.after).toHaveBeenCalledTimes(2)
+})
+
+test.each<{ texts: string[]; data: unknown; isRepeated: boolean }>([
+  { texts: ['{ "a": 1, "b": [] }'], data: { b: [], a: 1 }, isRepeated: true },
+  { texts: ['5'], data: { result: '5' }, isRepeated: true },
+  { texts: ['x', '{"y":1}'], data: { result: ['x', { y: 1 }] }, isRepeated: true },
+  { texts: ['x'], data: { result: ['x'] }, isRepeated: true },
+  { texts: ['Sunny'], data: { weather: 'Sunny' }, isRepeated: false },
+  { texts: ['1 found', '{"a":1}'], data: { a: 1 }, isRepeated: false },
+  { texts: [], data: { result: [] }, isRepeated: false },
+])('what a server says as text isn’t repeated as data: $texts, $data', ({ texts, data, isRepeated }) => {
+  const content = texts.map((text) => ({ type: 'text', text }))
+  const answer = { content, structuredContent: data }
+  expect(withoutRepetition(answer)).toEqual(isRepeated ? { content } : answer)
 })
 
 test('a call that waits for a server that never answers can be stopped', async () => {
