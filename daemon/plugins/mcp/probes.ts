@@ -5,10 +5,12 @@ import type { PluginMcpTestResult } from '#shared/plugins/plugin-views.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { McpConfig, McpServer } from './adapter-config.ts'
 import type { McpDetails } from './adapter.ts'
+import { START_TIMEOUT } from './patient-client.ts'
 import type { ProxySession } from './proxy-session.ts'
 
 const REQUEST_TIMEOUT = 20_000
-const PROBE_TIMEOUT = 30_000
+/** A step takes a few requests. */
+const STEP_TIMEOUT = START_TIMEOUT + 10_000
 const STATUS_TIMEOUT = 5000
 const SIGN_IN_LIFETIME = 10 * 60_000
 const MAX_MESSAGE = 4000
@@ -87,7 +89,7 @@ export class McpProbeManager {
       disabled: false,
       lifecycle: 'lazy',
       directTools: false,
-      requestTimeoutMs: REQUEST_TIMEOUT,
+      requestTimeoutMs: definition.command === undefined ? REQUEST_TIMEOUT : START_TIMEOUT,
     }
     const onSignInEnd = () => {
       runtime.authorizationUrl = undefined
@@ -123,11 +125,11 @@ async function ask(
 ): Promise<PluginMcpTestResult> {
   const request =
     action === 'test' ? { connect: name } : { action, server: name, ...(input && { args: { input } }) }
-  const { text, details } = await callProxy(session, request, PROBE_TIMEOUT)
+  const { text, details } = await callProxy(session, request, STEP_TIMEOUT)
   const { authorizationUrl, authenticated, error } = details
   if (authorizationUrl) return { status: 'needs-auth', toolCount: 0, authorizationUrl }
 
-  if (authenticated) await callProxy(session, { connect: name }, PROBE_TIMEOUT) // or it has no tools to count
+  if (authenticated) await callProxy(session, { connect: name }, STEP_TIMEOUT) // or it has no tools to count
   const { servers } = (await callProxy(session, {}, STATUS_TIMEOUT)).details
   const server = servers?.find((each) => each.name === name)
   const isConnected = authenticated || server?.status === 'connected'
@@ -148,9 +150,12 @@ function forPerson(text: string) {
   return lines.join('\n').trim()
 }
 
-async function callProxy({ tool }: ProxySession, input: object, timeout: number) {
+async function callProxy(session: ProxySession, input: object, timeout: number) {
   const signal = AbortSignal.timeout(timeout)
-  const { content, details } = await tool.execute(randomUUID(), input, signal, undefined, undefined as never)
-  const texts = content.flatMap((item) => (item.type === 'text' ? [item.text] : []))
-  return { text: texts.join('\n'), details: details as McpDetails }
+  const call = () => session.tool.execute(randomUUID(), input, signal, undefined, undefined as never)
+  let answer = await call()
+  // While the adapter starts, each call waits half a minute for it.
+  while ((answer.details as McpDetails).error === 'init_timeout') answer = await call()
+  const texts = answer.content.flatMap((item) => (item.type === 'text' ? [item.text] : []))
+  return { text: texts.join('\n'), details: answer.details as McpDetails }
 }

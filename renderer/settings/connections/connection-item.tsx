@@ -19,6 +19,7 @@ import { McpTestResult } from '../../widgets/plugins/mcp-test-result.tsx'
 import { isHttpUrl, OpenLinkFailedNotice } from '../parts/external-links.tsx'
 import { SettingsError, SettingsRow } from '../parts/settings-layout.tsx'
 import { ConnectionConfigurationControls } from './connection-configuration.tsx'
+import { parseCommentedJson } from './new-connections.ts'
 import '../../widgets/providers/texts.ts'
 import '../../widgets/plugins/setting-texts.ts'
 import './texts.ts'
@@ -89,16 +90,16 @@ function ConnectionDetails({ connection, action, onChanged }: ConnectionDetailsP
   const [revision, setRevision] = useState(0)
   const [confirm, confirmDialog] = useConfirm()
 
-  const run = (work: () => Promise<unknown>) =>
+  const run = (work: () => Promise<unknown>, name?: string) =>
     action.run(async () => {
       await work()
       await onChanged()
-    })
+    }, name)
   const probe = (step: 'test' | 'auth-start' | 'auth-complete', input?: string) =>
     run(async () => {
       if (step !== 'auth-complete') setResult(undefined) // or a sign-in that fails would lose its link
       setResult(await runConnectionAction(id, step, input))
-    })
+    }, step)
   /** Mostly the browser completes the sign-in by itself. */
   const lookForSignIn = async () => {
     const next = await runConnectionAction(id, 'auth-complete')
@@ -116,7 +117,7 @@ function ConnectionDetails({ connection, action, onChanged }: ConnectionDetailsP
     run(async () => setDefinition(JSON.stringify((await getConnectionDefinition(id)).definition, null, 2)))
   const save = (text: string) =>
     run(async () => {
-      await saveConnectionDefinition(id, JSON.parse(text) as Record<string, unknown>)
+      await saveConnectionDefinition(id, parseCommentedJson(text) as Record<string, unknown>)
       setDefinition(undefined)
       setResult(undefined)
       setRevision(revision + 1)
@@ -134,7 +135,7 @@ function ConnectionDetails({ connection, action, onChanged }: ConnectionDetailsP
     <div className="settings-fields connection-details">
       <div className="connection-actions">
         <Button size="sm" disabled={action.busy} onClick={() => probe('test')}>
-          {t('pluginControls.test')}
+          {t(action.running === 'test' ? 'pluginControls.testing' : 'pluginControls.test')}
         </Button>
         {transport === 'http' && (
           <Button size="sm" disabled={action.busy} onClick={() => probe('auth-start')}>

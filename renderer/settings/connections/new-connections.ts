@@ -1,3 +1,4 @@
+import { parse, stripComments, type ParseError } from 'jsonc-parser'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { t } from '../../i18n/translate.ts'
 import './texts.ts'
@@ -7,12 +8,29 @@ export interface NewServer {
   definition: Record<string, unknown>
 }
 
-/** Reads the `mcpServers` of another program's configuration, or such a map by itself. */
+/** Reads the servers of another program's configuration, as their READMEs print it, or such a map by itself. */
 export function parseMcpServersJson(text: string): NewServer[] {
-  const parsed: unknown = JSON.parse(text)
-  const servers = isRecord(parsed) && 'mcpServers' in parsed ? parsed.mcpServers : parsed
+  const parsed = parseCommentedJson(text)
+  const settings = isRecord(parsed) && isRecord(parsed.mcp) ? parsed.mcp : parsed // an editor's other settings stand around it
+  const key = isRecord(settings) && ['mcpServers', 'servers'].find((name) => name in settings)
+  const servers = key ? settings[key] : settings
   if (!isRecord(servers) || Object.keys(servers).length === 0) throw new Error(t('connections.noServers'))
-  return Object.entries(servers).map(([name, definition]) => ({ name, definition: asRecord(definition) }))
+  return Object.entries(servers).map(([name, definition]) => ({
+    name,
+    definition: withUrl(asRecord(definition)),
+  }))
+}
+
+/** Some programs name the address in their own way. */
+function withUrl({ serverUrl, httpUrl, ...definition }: Record<string, unknown>) {
+  const url = definition.url ?? serverUrl ?? httpUrl
+  return url === undefined ? definition : { ...definition, url }
+}
+
+export function parseCommentedJson(text: string): unknown {
+  const errors: ParseError[] = []
+  const value: unknown = parse(text, errors, { allowTrailingComma: true })
+  return errors.length === 0 ? value : JSON.parse(stripComments(text, ' ')) // its message names the place
 }
 
 export function parseArgumentList(text: string): string[] {

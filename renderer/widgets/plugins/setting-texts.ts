@@ -3,6 +3,7 @@ import { addTexts } from '../../i18n/dictionaries.ts'
 addTexts({
   pluginControls: {
     test: ['Test', '测试'],
+    testing: ['Testing…', '正在测试…'],
     loadingConfiguration: ['Loading…', '正在加载…'],
     saveConfiguration: ['Save settings', '保存设置'],
     chooseOption: ['Choose…', '请选择…'],

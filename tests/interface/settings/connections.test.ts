@@ -31,13 +31,13 @@ test('pasted JSON adds a server with a secret, its tools are counted, and the ag
   })
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const dialog = page.getByRole('dialog')
-  const pasted = (second: object) =>
-    JSON.stringify({
-      mcpServers: {
-        Everything: { command: 'node', args: [EVERYTHING_SERVER], env: { MY_TOKEN: SECRET } },
-        Second: second,
-      },
-    })
+  const everything = { command: 'node', args: [EVERYTHING_SERVER], env: { MY_TOKEN: SECRET } }
+  const pasted = (second: object) => `{
+    "servers": { // as a README prints it
+      "Everything": ${JSON.stringify(everything)},
+      "Second": ${JSON.stringify(second)},
+    }
+  }`
 
   await button('Add a connection').click()
   await choose(page, 'Connect by', 'Pasted JSON')
@@ -47,7 +47,9 @@ test('pasted JSON adds a server with a secret, its tools are counted, and the ag
   await dialog.getByLabel('Configuration').fill(pasted({ command: ' ' }))
   await button('Add').click()
   await dialog.getByRole('alert').getByText('Invalid MCP server definition').waitFor()
-  await dialog.getByLabel('Configuration').fill(pasted({ url: 'http://127.0.0.1:9/mcp', disabled: true }))
+  await dialog
+    .getByLabel('Configuration')
+    .fill(pasted({ serverUrl: 'http://127.0.0.1:9/mcp', disabled: true }))
   await button('Add').click()
   await dialog.waitFor({ state: 'detached' })
   await page.getByText('HTTP · Disabled').waitFor()

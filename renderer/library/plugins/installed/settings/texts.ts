@@ -20,7 +20,6 @@ addTexts({
     codeExpires: ['Valid until {{time}}', '{{time}} 前有效'],
     mcpServices: ['MCP servers', 'MCP 服务器'],
     testConnection: ['Test connection', '测试连接'],
-    testing: ['Testing…', '正在测试…'],
     mcpDocs: ['Documentation', '文档'],
   },
   pluginAccess: {
