@@ -45,7 +45,7 @@ export function findFilesInFolder(game) {
     return changed === text ? value : changed
   }
   const inStyle = changeText((text) =>
-    text.replace(/(\burl\(\s*(["']?))(?!data:)(.*?)(?=\2\s*\))/gi, (all, before, _, address) => {
+    text.replace(/(\burl\(\s*(?!["']?data:)(["']?))(.*?)(?=\2\s*\))/gi, (all, before, _, address) => {
       const plain = address.replace(/\\(?=\W)/g, '') // Safari escapes slashes in variables
       const changed = inFolder(plain)
       if (changed === plain) return all
@@ -218,6 +218,7 @@ export function findFilesInFolder(game) {
   for (const [type, name] of Object.entries({ click: 'href', submit: 'action' }))
     self.addEventListener(type, (event) => {
       const element = event.composedPath()[0].closest?.(`a[${name}], form[${name}]`)
-      if (element && !event.defaultPrevented) element.setAttribute(name, inFolder(element.getAttribute(name)))
+      const address = event.defaultPrevented ? null : element?.getAttribute(name)
+      if (address !== inFolder(address)) element.setAttribute(name, inFolder(address))
     })
 }
