@@ -63,18 +63,33 @@ test('a command that outlasts its turn is a task, and is stopped', async () => {
   await expect.poll(tasks).toMatchObject([{ status: 'cancelled' }])
 })
 
-test('a command that is stopped before Codex reports it is undone', async () => {
-  const peers = await startPeers([CODEX])
-  const chat = await peers.converse(CODEX)
-  peers.script({ text: 'Hello.' })
-  await chat.turn('Hello') // the first turn may end before the service watches the folder
-  peers.script({ calls: [CODEX.shell('touch fox.txt; sleep 300')] })
-  const { turnId } = await chat.send('Make a fox')
-  await expect.poll(() => chat.hasFile('fox.txt'), { interval: 2 }).toBe(true)
-  await chat.stop(turnId)
-  await chat.undo(await chat.finished())
-  expect(chat.hasFile('fox.txt')).toBe(false)
-})
+test.each([
+  { when: 'before Codex reports it', isReported: false },
+  { when: 'later', isReported: true },
+])(
+  "a command that is stopped $when ends and is undone; an earlier turn's goes on",
+  async ({ isReported }) => {
+    const peers = await startPeers([CODEX])
+    const chat = await peers.converse(CODEX)
+    const commands = () => peers.machine.runningTools().filter(({ name }) => name === 'sleep')
+    peers.script(
+      { calls: [{ name: 'exec_command', args: { cmd: 'sleep 300', yield_time_ms: 300 } }] },
+      { text: 'It runs.' },
+    )
+    await chat.turn('Start it')
+    const earlier = commands()
+
+    peers.script({ calls: [CODEX.shell('touch fox.txt; sleep 300')] })
+    const { turnId } = await chat.send('Make a fox')
+    if (isReported) await chat.nextItem('dynamicToolCall')
+    await expect.poll(() => chat.hasFile('fox.txt'), { interval: 2 }).toBe(true)
+    await chat.stop(turnId)
+    const turn = await chat.finished()
+    await expect.poll(commands).toEqual(earlier)
+    await chat.undo(turn)
+    expect(chat.hasFile('fox.txt')).toBe(false)
+  },
+)
 
 test('a usage limit fails the turn with its sentence, and the same thread goes on', async () => {
   const peers = await startPeers([CODEX])

@@ -84,6 +84,22 @@ export class BackgroundCommands {
     }
   }
 
+  /** Ends what a stopped turn runs, even unreported. Commands that earlier turns left in the background go on. */
+  async endTurn(threadId: string, turnId: string) {
+    try {
+      const terminals = await this.#control.terminals(threadId)
+      await Promise.all(
+        terminals.flatMap(({ itemId, processId }) =>
+          processId && !this.#commands.get(itemId)?.background
+            ? this.#control.terminate(threadId, processId)
+            : [],
+        ),
+      )
+    } catch {
+      this.moveToBackground(threadId, turnId) // as tasks, the person can still stop them
+    }
+  }
+
   /** Returns whether the task is a background command's. */
   async terminate(id: string): Promise<boolean> {
     const command = this.#background().find((each) => taskId(each) === id)
@@ -100,7 +116,7 @@ export class BackgroundCommands {
 
   async terminateAll(): Promise<void> {
     await Promise.allSettled(
-      this.#background().flatMap(({ threadId, processId }) =>
+      [...this.#commands.values()].flatMap(({ threadId, processId }) =>
         processId ? this.#control.terminate(threadId, processId) : [],
       ),
     )

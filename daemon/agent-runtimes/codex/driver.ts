@@ -334,6 +334,7 @@ export class CodexDriver implements NativeDriver {
     return {
       titleOf: (childId) => this.#tasks?.child(childId)?.title,
       importImage: (item) => importCodexImage(item, threadId, this.#context),
+      endCommands: async (turnId) => this.#tasks?.endTurn(threadId, turnId),
       steer: async (expectedTurnId, text) => {
         const answer = await this.#server().request('turn/steer', {
           threadId,

@@ -82,7 +82,9 @@ export class CodexTasks {
       case 'turn/started':
         return child && this.#turnStarted(child, asRecord(params.turn))
       case 'turn/completed':
-        this.#commands.moveToBackground(threadId, idOf(params.turn))
+        // A stopped turn of the root ends its commands: see `endTurn`.
+        if (child || asRecord(params.turn).status !== 'interrupted')
+          this.#commands.moveToBackground(threadId, idOf(params.turn))
         return child && this.#turnCompleted(child, asRecord(params.turn))
       case 'thread/closed':
         return this.#store.finish(taskId(threadId), 'interrupted')
@@ -105,6 +107,11 @@ export class CodexTasks {
       if (!child?.turnId) throw new AgentRefusal('This task cannot be stopped')
       await this.#control.interrupt(child.threadId, child.turnId)
     })
+  }
+
+  /** Ends the commands of a stopped turn. Never rejects. */
+  endTurn(threadId: string, turnId: string): Promise<void> {
+    return this.#commands.endTurn(threadId, turnId)
   }
 
   async stopAll(): Promise<void> {

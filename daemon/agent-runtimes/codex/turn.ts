@@ -24,6 +24,8 @@ const RECONNECTING = /^Reconnecting\.\.\. (\d+)\/(\d+)$/
 export interface TurnThread {
   titleOf: SubagentTitle
   importImage(item: Params): Promise<NativeToolResult>
+  /** Ends the commands of a stopped turn, which Codex lets go on. Never rejects. */
+  endCommands(turnId: string): Promise<void>
   /** Adds the person's text to the running turn. */
   steer(turnId: string, text: string): Promise<void>
 }
@@ -166,6 +168,7 @@ export class CodexTurn {
   async completeTurn(reported: Params) {
     this.finishing = true
     try {
+      if (reported.status === 'interrupted') await this.#thread.endCommands(this.id!)
       // A steer that was sent just before the end may still await its answer.
       if (reported.status === 'completed') await this.#asyncQuestions.delivered()
       this.#cancelInputs()

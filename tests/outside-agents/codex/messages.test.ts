@@ -317,3 +317,31 @@ test('commands that outlast their turn become tasks, and end however Codex tells
     { threadId: turn.threadId, processId: 'stays-process' },
   ])
 })
+
+test('a stopped turn ends its commands first, even unreported ones, and leaves those of earlier turns', async () => {
+  const { codex, open } = await startRig()
+  const { driver, begin: next } = await open()
+  const terminal = (id: string) => ({ itemId: id, processId: `${id}-process` })
+  codex.answers['thread/backgroundTerminals/list'] = () => ({
+    data: ['server', 'build', 'new'].map(terminal),
+  })
+  const terminate = 'thread/backgroundTerminals/terminate'
+  codex.answers[terminate] = ({ processId }) => {
+    if (processId === 'build-process') throw new Error('No')
+  }
+  const command = (id: string) => ({ id, type: 'commandExecution', command: id, status: 'inProgress' })
+
+  const first = await next()
+  first.turn.start(command('server'))
+  first.turn.end()
+  await first.outcome
+  const { turn, outcome, abort } = await next()
+  turn.start(command('build'))
+  await heard(turn.server)
+  abort()
+  await driver.interrupt()
+  expect(await outcome).toEqual({ status: 'aborted', resumable: true })
+  expect(codex.sent(terminate)).toMatchObject([{ processId: 'build-process' }, { processId: 'new-process' }])
+  // Codex refused to end it, so the person can try it.
+  expect(driver.nativeActivity()!.tasks).toMatchObject([{ title: 'build' }, { title: 'server' }])
+})
