@@ -48,7 +48,12 @@ export function responsesStream({ id, model, thinking, text, calls, usage }: Ful
       { content: [{ type: 'output_text', text, annotations: [] }] },
     )
   for (const { id: call_id, name, args } of calls)
-    addItem({ type: 'function_call', call_id, name, arguments: '' }, [], { arguments: JSON.stringify(args) })
+    if (typeof args === 'string')
+      addItem({ type: 'custom_tool_call', call_id, name, input: '' }, [], { input: args })
+    else
+      addItem({ type: 'function_call', call_id, name, arguments: '' }, [], {
+        arguments: JSON.stringify(args),
+      })
 
   const counts = {
     input_tokens: usage.input,

@@ -43,6 +43,25 @@ test('in planning, its question is answered and its plan is shown', async () => 
   expect(JSON.stringify(itemsOf(turn, 'proposedPlan'))).toContain('# Draw the fox')
 })
 
+test("its model's script calls our tool, and waits for the person without asking the model again", async () => {
+  const peers = await startPeers([CODEX])
+  const chat = await peers.converse(CODEX)
+  const options = ['Crimson', 'Grey'].map((label) => ({ label, value: label }))
+  const questions = [{ id: 'colour', prompt: 'Which colour?', options }]
+  const source = `text(await tools.brivalto_questionnaire(${JSON.stringify({ questions })}))`
+  peers.script({ calls: [{ name: 'exec', args: source }] }, { text: 'Crimson, then.' })
+  await chat.send('Choose a colour')
+  const { requestId } = await chat.nextItem('userInputRequest')
+  // How long it may wait: by default, Codex asks again after 30 seconds.
+  expect(peers.lastRequest()).toMatch(/asks `exec` to yield early if .{0,40} Defaults to 3600000 ms/)
+  await peers.service.call('POST /projects/:projectId/conversations/:conversationId/questionnaire', {
+    params: chat.params,
+    body: { requestId, answers: [{ questionId: 'colour', value: 'Crimson' }] },
+  })
+  expect(endOf(await chat.finished())).toEqual({ status: 'completed', text: 'Crimson, then.' })
+  expect(peers.lastRequest()).toMatch(/custom_tool_call_output.*Crimson/)
+})
+
 test('a command that outlasts its turn is a task, and is stopped', async () => {
   const peers = await startPeers([CODEX])
   const chat = await peers.converse(CODEX)

@@ -1,6 +1,8 @@
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
+import { asText } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { AgentRuntimeCompatibilityError } from '../compatibility.ts'
+import { parseVersion } from '../definitions.ts'
 import { JsonRpcProcess, REQUEST_TIMEOUT_MS, type JsonRpcHandlers } from '../processes/json-rpc-process.ts'
 import { READ_PROFILE } from './protocol.ts'
 import { mcpServersOff } from './sealed.ts'
@@ -20,6 +22,9 @@ const PROBE_TOOL = {
 export class CodexRequestError extends Error {}
 
 export class CodexAppServer extends JsonRpcProcess {
+  /** Known after the handshake. */
+  version = '0.0.0'
+
   constructor(
     launch: { binaryPath: string; cwd: string; env: Record<string, string> },
     handlers?: JsonRpcHandlers,
@@ -30,11 +35,12 @@ export class CodexAppServer extends JsonRpcProcess {
 
   /** The handshake; nothing else may be sent before it completes. */
   async initialize(timeoutMs = REQUEST_TIMEOUT_MS): Promise<void> {
-    await this.request(
+    const answer = await this.request(
       'initialize',
       { clientInfo: CODEX_CLIENT, capabilities: { experimentalApi: true } },
       timeoutMs,
     )
+    this.version = parseVersion(asText(asRecord(answer).userAgent)) ?? this.version
     this.notify('initialized')
   }
 

@@ -4,6 +4,7 @@ import { AGENT_PERMISSION_MODES, FULL_ACCESS_PERMISSION_MODES } from '#shared/ag
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { EXTERNAL_MCP_SERVER_NAME } from '#shared/mcp/external-mcp.ts'
+import { versionAtLeast } from '../definitions.ts'
 import type { DriverContext, NativeTurnInput } from '../session/driver.ts'
 import { skillInstruction } from '../skills.ts'
 import { CODEX_FAST_TIER, requireCodexPermissionProfile, type CodexAppServer } from './app-server.ts'
@@ -11,6 +12,13 @@ import { dataUrl, expiredThread, idOf, READ_PROFILE, textInput, TOOL_PREFIX } fr
 import { sealedCodexConfig } from './sealed.ts'
 import type { CodexLease } from './server-pool.ts'
 
+/**
+ * Codex's newer models call our tools from a script. When it has run for this long, Codex asks the model, with the whole
+ * conversation, whether to wait on. By default it does so while a question waits for the person or a film is made.
+ */
+const SCRIPT_WAIT_MS = 3_600_000
+/** Older versions refuse a thread with a setting that they don't know. */
+const SCRIPT_WAIT_SINCE = '0.150.0'
 const FULL_ACCESS = FULL_ACCESS_PERMISSION_MODES['codex-cli']
 
 /** Returns the new thread's id. */
@@ -98,9 +106,14 @@ async function configOverrides(server: CodexAppServer, { workspacePath: cwd, sea
   if (sealed) return sealedCodexConfig(await reading)
   // Codex must not connect back to the application through the person's own MCP settings.
   const servers = asRecord(asRecord(await reading.catch(() => undefined)).mcp_servers)
-  return isRecord(servers[EXTERNAL_MCP_SERVER_NAME])
-    ? { [`mcp_servers.${EXTERNAL_MCP_SERVER_NAME}.enabled`]: false }
-    : {}
+  return {
+    ...(isRecord(servers[EXTERNAL_MCP_SERVER_NAME]) && {
+      [`mcp_servers.${EXTERNAL_MCP_SERVER_NAME}.enabled`]: false,
+    }),
+    ...(versionAtLeast(server.version, SCRIPT_WAIT_SINCE) && {
+      'features.code_mode.default_exec_yield_time_ms': SCRIPT_WAIT_MS,
+    }),
+  }
 }
 
 function codexInput({ text, images, skills = [], projectSkills = [] }: NativeTurnInput, skillsRoot?: string) {

@@ -60,6 +60,20 @@ test('a thread starts with our tools and settings, and a message carries its Ski
   ])
 })
 
+test.each([
+  { version: '0.149.0', config: {} }, // would refuse the thread
+  { version: '0.150.0', config: { 'features.code_mode.default_exec_yield_time_ms': 3_600_000 } },
+])(
+  'Codex $version is told how long a script may wait for our tools, if it knows the setting',
+  async (row) => {
+    const { codex, open } = await startRig()
+    codex.answers['initialize'] = () => ({ userAgent: `brivalto/${row.version} (Debian 12.0.0; x86_64)` })
+    await (await open()).run().outcome
+    const [{ config }] = codex.sent('thread/start')
+    expect(config).toEqual({ 'tools.update_plan.enabled': false, ...row.config })
+  },
+)
+
 test('conversations share a server, hear only their own thread, and the last one takes it along', async () => {
   const { codex, open } = await startRig()
   const [fox, hare] = [await open(), await open()]
