@@ -68,6 +68,13 @@ addTexts({
         '请等待额度恢复、在服务商处充值，或选择其他模型。',
       ],
     },
+    plan_too_small: {
+      title: ['Your plan is too small for this model', '你的套餐不足以使用此模型'],
+      message: [
+        'It allows fewer tokens a minute than one request needs. Choose another model, or a larger plan with the provider.',
+        '每分钟允许的 Token 数少于一次请求所需。请选择其他模型，或在服务商处升级套餐。',
+      ],
+    },
     rate_limited: {
       title: ['Too many requests', '请求过于频繁'],
       message: ['The provider asks for a pause. Try again in a moment.', '服务商要求暂缓请求。请稍后再试。'],

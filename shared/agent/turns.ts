@@ -162,6 +162,8 @@ export interface RetryItem extends ItemBase {
   attempt?: number
   maxAttempts?: number
   delayMs?: number
+  /** When the next attempt begins, in milliseconds since the epoch. */
+  retryAt?: number
   error: AgentError
 }
 

@@ -109,8 +109,9 @@ test.each<[provider: string, status: number | undefined, body: string, code: str
     'Groq',
     413,
     refused({ type: 'tokens', code: 'rate_limit_exceeded', message: 'Request too large' }),
-    'rate_limited',
+    'plan_too_small',
   ],
+  ['OpenAI', 429, '429 Request too large for x on tokens per min (TPM): Limit 30000', 'plan_too_small'],
 ])('%s %s %s → %s', (_provider, statusCode, body, code) => {
   expect(normalizeAgentError(body, { statusCode }).code).toBe(code)
 })

@@ -17,9 +17,11 @@ interface Failure {
 
 const QUOTA =
   /insufficient[_ ](?:quota|balance)|quota[_ ]exceeded|out of budget|billing[_ ](?:hard[_ ]|soft[_ ])?limit|usage limit|hit your (?:[a-z0-9-]+ )?limit|subscription_sharing_usage_limit_exceeded|GoUsageLimitError|FreeUsageLimitError/i
+/** Google speaks of an exceeded quota also where a minute's limit was reached, and of "limit: 0" where there is none. */
+const MINUTE_LIMIT = /^(?!.*(?:PerDay|limit: 0\b)).*PerMinute/s
 /** Some providers refuse with 400, 401, 403 or 429 when money, a budget or the day's allowance has run out. */
 const NO_CREDIT =
-  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota(?!.*PerMinute)|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|enough credits?\b|SetLimitExceeded|余额不足|额度不足|exceeded_current_quota|suspended, please check your plan|insufficient_user_quota|user quota is not enough/is
+  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|enough credits?\b|SetLimitExceeded|余额不足|额度不足|exceeded_current_quota|suspended, please check your plan|insufficient_user_quota|user quota is not enough/is
 /** Also how the agent framework words an answer that was ended for its content. */
 const CONTENT =
   /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|\bbad_prompt\b|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
@@ -72,6 +74,12 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
       errorCode === 'refusal' || (CONTENT.test(text) && (status === undefined || status < 500)),
   ],
   [
+    'plan_too_small',
+    ({ status, text }) =>
+      (status === 413 && text.includes('rate_limit')) || /request too large.*tokens per min/is.test(text),
+  ],
+  ['rate_limited', ({ message }) => MINUTE_LIMIT.test(message)],
+  [
     'quota_exceeded',
     ({ status, errorCode, message }) =>
       status === 402 ||
@@ -81,8 +89,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ],
   [
     'request_too_large',
-    ({ status, text }) =>
-      (status === 413 && !/rate_limit/.test(text)) || text.includes('exceeds the local image/history budget'),
+    ({ status, text }) => status === 413 || text.includes('exceeds the local image/history budget'),
   ],
   ['authentication_failed', ({ status, message }) => isRefusal(status) && WRONG_KEY.test(message)],
   ['access_denied', ({ status, message }) => isRefusal(status) && /location is not supported/i.test(message)],

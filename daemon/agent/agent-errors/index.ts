@@ -25,6 +25,7 @@ const FIXABLE_CODES: ReadonlySet<AgentErrorCode> = new Set([
   'sign_in_expired',
   'access_denied',
   'quota_exceeded',
+  'plan_too_small',
   'rate_limited',
 ])
 

@@ -20,10 +20,10 @@ import type { AgentFolder } from './agent-folder.ts'
 import { checkpointGuard, PromptState } from './checkpoint-guard.ts'
 import { compatibleRuntimeModel } from './compatible-model.ts'
 import { disposeOnce } from './dispose-once.ts'
-import { tellingEmptyAccounts } from './empty-accounts.ts'
 import { fileTools, fileNotes } from './file-tools.ts'
 import { leaveOutTooLongMessage } from './kept-context.ts'
 import { withLostResults } from './lost-results.ts'
+import { keepToLimits } from './provider-limits.ts'
 import { createPiResourceLoader } from './resource-loader.ts'
 import { waitBriefly } from './server-wait.ts'
 import { skillCatalog, type ResolveSkills } from './skill-catalog.ts'
@@ -170,13 +170,15 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
 }
 
 /** The framework swallows failures of extensions, and may still call a provider after an abort. */
-function guardRequests({ agent }: FrameworkSession, state: PromptState) {
+function guardRequests(session: FrameworkSession, state: PromptState) {
+  const { agent } = session
   const request = agent.streamFunction
+  const noticingLimits = keepToLimits(session)
   agent.streamFunction = (model, context, options) => {
     state.throwIfFailed()
     // The Bedrock adapter accepts no `fetch` option.
     if (model.api === 'bedrock-converse-stream') return request(model, context, options)
-    return request(model, context, { ...options, fetch: tellingEmptyAccounts(options?.fetch ?? fetch) })
+    return request(model, context, { ...options, fetch: noticingLimits(options?.fetch ?? fetch) })
   }
 }
 

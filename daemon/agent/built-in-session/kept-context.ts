@@ -1,5 +1,6 @@
 import type { Model } from '@earendil-works/pi-ai'
 import type { AgentSession, ExtensionFactory, SettingsManager } from '@earendil-works/pi-coding-agent'
+import { assistantMessageError } from '../agent-errors/index.ts'
 import type { KeptAnswer } from '../messages/message-content.ts'
 
 /** Parts of a model's context window: room for the next answer, and for the messages that a compaction keeps. */
@@ -58,6 +59,7 @@ export async function leaveOutTooLongMessage({ agent, model, sessionManager }: A
     import('@earendil-works/pi-coding-agent'),
   ])
   if (!isContextOverflow(answer)) return
+  if (assistantMessageError(answer).code === 'plan_too_small') return // another model takes the same message
 
   const { entries, messages } = sessionManager.buildSessionProjection()
   const total = messages.reduce((sum, message) => sum + estimateTokens(message), 0)

@@ -9,6 +9,7 @@ import { fitCompactionToModel, keepCutAnswers } from './kept-context.ts'
 import { canListSkills, projectContextFiles } from './project-resources.ts'
 import { answerBeforeUsers } from './role-order.ts'
 import type { ResolveSkills } from './skill-catalog.ts'
+import { retryWrongCalls } from './wrong-calls.ts'
 
 interface LoaderOptions {
   resolvePluginSkills: ResolveSkills
@@ -60,6 +61,7 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     'assistant-thinking-sanitizer': assistantThinkingSanitizerExtension,
     'cut-answers': keepCutAnswers,
     'role-order': answerBeforeUsers,
+    'wrong-calls': retryWrongCalls,
     'request-failures': options.requestFailures,
     'literal-paths': literalPaths, // before plugins' hooks, so that they see the path that is used
     checkpoints: options.checkpointFactory,

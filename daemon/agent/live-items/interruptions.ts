@@ -23,7 +23,7 @@ export function startRetry(items: LiveItems, turn: ActiveTurn, event: RetryStart
     status: 'inProgress',
     ...(attempt !== undefined && { attempt }),
     ...(maxAttempts !== undefined && { maxAttempts }),
-    ...(delayMs !== undefined && { delayMs }),
+    ...(delayMs !== undefined && { delayMs, retryAt: Date.now() + delayMs }),
     error: items.retryError(turn, errorMessage),
   }
   turn.retryItemId = item.id

@@ -44,10 +44,12 @@ export function applySessionEvent(items: LiveItems, turn: ActiveTurn, reported: 
       keepHalfAnswer(items, turn)
       return startRetry(items, turn, event)
     case 'native_retry_start':
+    case 'summarization_retry_scheduled':
       return startRetry(items, turn, event)
     case 'auto_retry_end':
       return endRetry(items, turn, event)
     case 'native_retry_recovered':
+    case 'summarization_retry_finished': // the compaction tells whether it failed
       return endRetry(items, turn, { success: true })
     case 'native_turn_error':
       return failNativeTurn(items, turn, event.message)

@@ -1,10 +1,11 @@
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
+import { LONGEST_WAIT_MS } from '../../agent/agent-errors/requested-wait.ts'
 import { keepingKeys, withoutKeys } from '../../core/network/keeping-keys.ts'
 import { MediaError } from '../media-error.ts'
 import { NoAnswerError, readAnswer, withinTimeout } from './bounded-answer.ts'
-import { LONGEST_WAIT_MS, throttleWait, waitOutThrottle } from './throttle.ts'
+import { throttleWait, waitOutThrottle } from './throttle.ts'
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024
 

@@ -1,15 +1,10 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { normalizeAgentError } from '../../agent/agent-errors/index.ts'
+import { LONGEST_WAIT_MS, requestedWait } from '../../agent/agent-errors/requested-wait.ts'
 import { UnsentRequestError } from '../media-error.ts'
 
-/** A longer wait is a day's or a month's limit, which the person must hear of. */
-export const LONGEST_WAIT_MS = 10 * 60_000
 const SHORTEST_WAIT_MS = 1000
-const UNITS: Record<string, number> = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 }
-/** "Please try again in 1m3.5s", "Please retry after 20 seconds", and Google's `"retryDelay": "59s"`. */
-const WAIT_IN_TEXT =
-  /(?:(?:try again|retry) (?:in|after) |"retryDelay":\s*")((?:\d+(?:\.\d+)?\s*(?:ms|[hms])[a-z]*\s*)+)/i
 
 /** A provider that takes only so many requests at a time can't say when one of them will have ended. */
 const TOO_MANY_AT_ONCE = /concurren/i
@@ -27,23 +22,8 @@ export function throttleWait(
   if (status !== 429) return undefined
   if (normalizeAgentError(text, { statusCode: 429 }).code !== 'rate_limited') return undefined
   const guess = TOO_MANY_AT_ONCE.test(text) ? Math.min(LONGEST_GUESS_MS, waitedMs / 2) : undefined
-  const wait = waitInHeaders(headers) ?? waitInText(text) ?? guess
+  const wait = requestedWait(headers, text) ?? guess
   return wait !== undefined && wait <= LONGEST_WAIT_MS ? Math.max(SHORTEST_WAIT_MS, wait) : undefined
-}
-
-function waitInHeaders(headers: Headers): number | undefined {
-  const exact = Number(headers.get('retry-after-ms') ?? NaN)
-  const after = headers.get('retry-after')
-  if (exact >= 0 || after === null) return exact >= 0 ? exact : undefined
-  const wait = /^\d+(\.\d+)?$/.test(after) ? Number(after) * 1000 : Date.parse(after) - Date.now()
-  return Number.isNaN(wait) ? undefined : Math.max(0, wait)
-}
-
-function waitInText(text: string): number | undefined {
-  const parts = WAIT_IN_TEXT.exec(text)?.[1]?.matchAll(/([\d.]+)\s*(ms|[hms])/gi)
-  return (
-    parts && [...parts].reduce((sum, [, count, unit]) => sum + Number(count) * UNITS[unit!.toLowerCase()]!, 0)
-  )
 }
 
 const earlierEnds = new WeakMap<AbortSignal, AbortSignal>()

@@ -51,6 +51,10 @@ addTexts({
     viewedImage: ['Looked at an image', '查看了一张图片'],
     viewedImageName: ['Image {{number}}', '图片 {{number}}'],
     viewedImages: ['Looked at {{count}} images', '查看了 {{count}} 张图片'],
+    waitingForProvider: [
+      'Waiting for the provider, next attempt at {{time}}',
+      '正在等待服务商，将于 {{time}} 重试',
+    ],
     waitingToSteer: ['The agent reads this at its next step', 'Agent 将在下一步读取此消息'],
     workedFor: ['Worked for {{duration}}', '工作了 {{duration}}'],
     workingFor: ['Working for {{duration}}', '已工作 {{duration}}'],

@@ -226,6 +226,18 @@ test('a failed turn says why, and can be tried again', async () => {
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('<h1>Lighthouse</h1>')
 })
 
+test('the window says until when the agent waits for its provider, also after a reload', async () => {
+  const { model, page, say } = await openGame()
+  model.reply({ status: 429, error: 'Rate limit reached', headers: { 'retry-after': '300' } })
+  await say('Make a lighthouse game')
+  const pause = page.locator('.work-label', { hasText: 'Waiting for the provider, next attempt at' })
+  const told = await pause.innerText()
+  await page.reload()
+  expect(await pause.innerText()).toBe(told)
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await lastTurn(page).getByText('Stopped after').waitFor()
+})
+
 test('a window hears of what changes while its conversation opens, and of conversations made elsewhere', async () => {
   const { page, project, ask } = await openProjectWindow(app)
   const conversations = `/projects/${project.id}/conversations`

@@ -1,0 +1,98 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
+import type { ScriptedReply, ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
+import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+
+/** A conversation whose agent waits a millisecond where its provider asks for no pause. */
+async function start(steps: ScriptedStep[]) {
+  const folder = await temporaryFolder()
+  await writeFileAtomic(join(folder, 'agent/settings.json'), JSON.stringify({ retry: { baseDelayMs: 1 } }))
+  const fixture = await startAgentFixture(folder, { steps })
+  const { agents, conversations, project, published } = fixture
+  const conversation = await conversations.create(project)
+  return {
+    ...fixture,
+    send: (prompt: string) => agents.prompt(project, conversation, { prompt }),
+    stop: (turnId: string) => agents.cancel(project.id, conversation.summary.id, turnId),
+    pauses: () =>
+      published.flatMap(({ type, data }) =>
+        type.startsWith('item.') &&
+        'item' in data &&
+        data.item.type === 'retry' &&
+        data.item.status === 'inProgress'
+          ? [data.item.delayMs]
+          : [],
+      ),
+  }
+}
+
+const limited = (error: string, more: Partial<ScriptedReply> = {}): ScriptedReply => ({
+  status: 429,
+  error,
+  ...more,
+})
+
+/** As Google words every limit; only the details tell a minute's from a day's. */
+const google = (quotaId: string) =>
+  limited(
+    'You exceeded your current quota, check your plan and billing details. * Quota exceeded for metric: x',
+    {
+      errorDetails: { details: [{ violations: [{ quotaId }] }, { retryDelay: '0.03s' }] },
+    },
+  )
+
+test.each<{ refusal: ScriptedReply; pauses: number[] }>([
+  { refusal: limited('Slow down', { headers: { 'retry-after-ms': '30' } }), pauses: [30, 30, 30, 30, 30] },
+  {
+    refusal: limited('Please try again in 20.5ms. Need more? https://groq.test/settings/billing'),
+    pauses: [21, 21, 21, 21, 21],
+  },
+  { refusal: google('InputTokensPerModelPerMinute-FreeTier'), pauses: [30, 30, 30, 30, 30] },
+  { refusal: limited('Rate limit exceeded'), pauses: [1, 2, 4, 8, 16] },
+  { refusal: { status: 503, headers: { 'retry-after': '0.03' } }, pauses: [30, 30, 30, 30, 30] },
+  { refusal: { status: 503 }, pauses: [1, 2, 4] },
+  {
+    refusal: {
+      status: 400,
+      error: 'Failed to call a function.',
+      errorDetails: { code: 'tool_use_failed', failed_generation: 'billing.js' },
+    },
+    pauses: [1, 2, 4],
+  },
+])('a turn goes on after $refusal', async ({ refusal, pauses }) => {
+  await using turns = await start([...pauses.map(() => refusal), { text: 'Done.' }])
+  expect(await turns.send('Build a level').result).toBe('completed')
+  expect(turns.pauses()).toEqual(pauses)
+})
+
+test.each([
+  {
+    refusal: limited('Rate limit reached, tokens per day. Please try again in 2h3m.'),
+    code: 'quota_exceeded',
+  },
+  {
+    refusal: limited('Request too large for x on tokens per min (TPM): Limit 30000'),
+    code: 'plan_too_small',
+  },
+  { refusal: google('RequestsPerDayPerProjectPerModel-FreeTier'), code: 'quota_exceeded' },
+])('a turn ends at once where waiting does not help: $code', async ({ refusal, code }) => {
+  await using turns = await start([refusal])
+  await expect(turns.send('Build a level').result).rejects.toThrow()
+  expect(turns.models.requests).toHaveLength(1)
+  expect(turns.published.find(({ type }) => type === 'agent.error')?.data).toMatchObject({ code })
+})
+
+test('Stop ends a long pause at once, and the next message is sent without it', async () => {
+  await using turns = await start([
+    limited('Slow down', { headers: { 'retry-after': '300' } }),
+    { text: 'Done.' },
+  ])
+  const waits = turns.next('item.started', ({ data }) => 'item' in data && data.item.type === 'retry')
+  const { turnId, result } = turns.send('Build a level')
+  await waits
+  await turns.stop(turnId)
+  expect(await result).toBe('cancelled')
+  expect(await turns.send('Go on').result).toBe('completed')
+})

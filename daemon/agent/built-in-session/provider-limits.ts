@@ -1,0 +1,68 @@
+import type { AgentSession } from '@earendil-works/pi-coding-agent'
+import { normalizeAgentError } from '../agent-errors/index.ts'
+import { LONGEST_WAIT_MS, requestedWait } from '../agent-errors/requested-wait.ts'
+
+/** With pauses that double from 2 s, this outlasts a limit per minute whose end the provider doesn't tell. */
+const LIMITED_RETRIES = 5
+
+/**
+ * Lets a session ask again when its provider allows it; the framework knows only pauses of its own, and gives up after
+ * 14 s. Where waiting takes too long or won't help, the person hears of it at once. The session's requests must use the
+ * returned `fetch`.
+ */
+export function keepToLimits(session: AgentSession): (send: typeof fetch) => typeof fetch {
+  /** How long to wait after the latest request, if the provider limited it. */
+  let wait: number | undefined
+  let isOver = false
+  const { settingsManager } = session
+  const read = settingsManager.getRetrySettings.bind(settingsManager)
+  settingsManager.getRetrySettings = () => {
+    const set = read()
+    return {
+      enabled: set.enabled && !isOver,
+      maxRetries: wait === undefined ? set.maxRetries : Math.max(set.maxRetries, LIMITED_RETRIES),
+      // The framework doubles this for every attempt. A compaction reads both anew before each of its pauses.
+      get baseDelayMs() {
+        return Math.max(set.baseDelayMs, (wait ?? 0) / 2 ** Math.max(0, session.retryAttempt - 1))
+      },
+      get maxAgentDelayMs() {
+        return Math.max(set.maxAgentDelayMs, wait ?? 0)
+      },
+    }
+  }
+
+  const note = (asked = 0) => {
+    isOver = asked > LONGEST_WAIT_MS
+    wait = isOver ? undefined : Math.ceil(asked)
+  }
+  return (send) =>
+    async (...request) => {
+      wait = undefined
+      isOver = false
+      const response = await send(...request)
+      const { status, headers } = response
+      if (status !== 429) {
+        const asked = response.ok ? undefined : requestedWait(headers, '')
+        if (asked !== undefined) note(asked)
+        return response
+      }
+      const body = await response.text()
+      const { code } = normalizeAgentError(body, { statusCode: status })
+      if (code === 'plan_too_small') return new Response(body, { status: 413, headers }) // less may fit
+      note(code === 'quota_exceeded' ? Infinity : requestedWait(headers, body))
+      return isOver
+        ? new Response(body, { status: 402, headers })
+        : new Response(withoutFinalWords(body), { status, headers })
+    }
+}
+
+/**
+ * From these words the framework concludes that the account is empty. Google uses them for any limit, and Groq adds a
+ * link to "settings/billing".
+ */
+function withoutFinalWords(text: string) {
+  return text
+    .replace(/\/billing\b/gi, '')
+    .replace(/billing/gi, 'payment')
+    .replace(/quota exceeded/gi, 'limit reached')
+}

@@ -1,0 +1,19 @@
+import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
+
+/** Groq's and Gemini's words for a tool call of their own model that they couldn't read. */
+const WRONG_CALL = /tool_use_failed|failed to call a function|UNEXPECTED_TOOL_CALL|MALFORMED_FUNCTION_CALL/i
+/** What the model wrote. Any word in it could keep the framework from trying again. */
+const WRITTEN = /,?\s*"failed_generation":.*/s
+
+/** The framework tries again after errors with these words. */
+const TRY_AGAIN = 'The model made a wrong tool call. You can retry your request.'
+
+/** A provider may refuse what its own model has written. The model mostly gets it right the next time. */
+export const retryWrongCalls: ExtensionFactory = (agent) => {
+  agent.on('message_end', ({ message }) => {
+    if (message.role !== 'assistant' || message.stopReason !== 'error') return
+    const { errorMessage = '' } = message
+    if (!WRONG_CALL.test(errorMessage)) return
+    return { message: { ...message, errorMessage: `${errorMessage.replace(WRITTEN, '')}\n${TRY_AGAIN}` } }
+  })
+}
