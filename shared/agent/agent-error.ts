@@ -35,6 +35,27 @@ export interface AgentError {
   diagnostics?: AgentErrorDiagnostics
 }
 
+const PASSING_CODES: readonly (AgentErrorCode | undefined)[] = [
+  'quota_exceeded',
+  'authentication_failed',
+  'sign_in_expired',
+  'access_denied',
+  'rate_limited',
+  'provider_unavailable',
+  'tls_error',
+  'dns_error',
+  'connection_refused',
+  'timeout',
+  'connection_reset',
+  'stream_error',
+  'network_error',
+]
+
+/** Whether the same conversation can go on later. Others may come from something in it, such as a refused picture. */
+export function isPassingFailure({ code }: AgentError): boolean {
+  return PASSING_CODES.includes(code)
+}
+
 /** What the person may copy into a report; never a response body, a header or a stack. */
 export interface AgentErrorDiagnostics {
   provider?: string

@@ -97,6 +97,7 @@ export function turnScenes(peer: Peer) {
     peers.script({ text: 'A hare, then.' })
     expect(endOf(await chat.turn('Make a hare'))).toEqual(completed('A hare, then.'))
     expect(peers.lastRequest()).toContain('The user stopped the')
+    expect(peers.lastRequest()).not.toContain(HANDOFF)
   })
 }
 
@@ -116,6 +117,19 @@ export function sessionScenes(peer: Peer) {
     expect(endOf(await third.turn('And now?'))).toEqual(completed('As ever.'))
     expect(peers.lastRequest()).toContain(HANDOFF)
     expect(peers.lastRequest()).toContain('Assistant: The fox is red.')
+  })
+
+  test('after a failure of its vendor the same native session goes on', async () => {
+    const { peers, chat } = await begin(peer)
+    peers.script({ text: 'The fox is red.' })
+    await chat.turn('Choose a colour')
+    peers.script({ status: 400, error: 'Your credit balance is too low' })
+    expect(endOf(await chat.turn('Make a fox'))).toMatchObject({ status: 'failed' })
+
+    peers.script({ text: 'Done.' })
+    expect(endOf(await chat.turn('Go on'))).toEqual(completed('Done.'))
+    for (const text of ['The fox is red.', 'Make a fox']) expect(peers.lastRequest()).toContain(text)
+    expect(peers.lastRequest()).not.toContain(HANDOFF)
   })
 
   if (peer.canCompact)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { sharedInterface } from '../support/browser.ts'
 import { PROJECT_NAME, startPeers } from './harness.ts'
-import { CODEX } from './tools.ts'
+import { CLAUDE_CODE, CODEX } from './tools.ts'
 
 const app = sharedInterface()
 const GAME = '<h1></h1><script>document.querySelector("h1").textContent = 1 + 2 + " foxes"</script>'
@@ -44,4 +44,20 @@ test('a person with only Codex gets to a playing game, then changes its permissi
     .click()
   await page.locator('.agent-account-menu').getByText('Work').waitFor()
   expect(errors.filter((error) => !error.includes('404'))).toEqual([]) // the project has no cover yet
+})
+
+test('"Retry" after a failure of the vendor goes on in the same native session', async () => {
+  const peers = await startPeers([CLAUDE_CODE])
+  const chat = await peers.converse(CLAUDE_CODE)
+  peers.script({ text: 'The fox is red.' })
+  await chat.turn('Choose a colour')
+  peers.script({ status: 400, error: 'Your credit balance is too low' })
+  await chat.turn('Make a fox')
+
+  const { page } = await app.openPage(`#/projects/${chat.project.id}`, { service: peers.service })
+  peers.script({ text: 'Done.' })
+  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.locator('.turn').getByText('Done.').waitFor()
+  for (const text of ['The fox is red.', 'Make a fox']) expect(peers.lastRequest()).toContain(text)
+  expect(peers.lastRequest()).not.toContain('<conversation-handoff>')
 })

@@ -7,6 +7,7 @@ import {
   type NativeTurnOutcome,
   type NativeTurnSink,
 } from '../session/driver.ts'
+import { vendorFailure } from '../session/vendor-failure.ts'
 import type { AcpAgent } from './connection.ts'
 import { promptBlocks, stageAcpSkills, type StagedSkills } from './prompt.ts'
 import { AcpSession } from './session.ts'
@@ -41,8 +42,9 @@ export class AcpDriver implements NativeDriver {
     const turn = new AcpTurn({ sink, signal, readOnly: input.readOnly, ourTools: this.#context.bridge.names })
     this.#turn = turn
     try {
-      const { stopReason, usage } = await this.#prompt(turn, input)
+      const { stopReason, usage, failure } = await this.#prompt(turn, input)
       turn.reportSpent(usage)
+      if (failure !== undefined && !signal.aborted) return vendorFailure(failure)
       if (stopReason === 'refusal')
         return { status: 'failed', error: `${this.#agent.name} refused to continue this request` }
       // When the agent met a limit of its own, what it wrote stands.

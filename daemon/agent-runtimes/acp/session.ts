@@ -105,10 +105,15 @@ export class AcpSession {
     )
   }
 
-  /** Resolves when the agent has ended the turn, however long it works. */
-  async prompt(prompt: object[]): Promise<Fields> {
+  /** Resolves when the agent has ended the turn, however long it works. It refuses one that its vendor has failed. */
+  async prompt(prompt: object[]): Promise<{ stopReason?: unknown; usage?: unknown; failure?: string }> {
     this.instruct = undefined
-    return asRecord(await this.#request('session/prompt', { sessionId: this.id, prompt }, Infinity))
+    try {
+      return asRecord(await this.#request('session/prompt', { sessionId: this.id, prompt }, Infinity))
+    } catch (error) {
+      if (!this.running) throw error
+      return { failure: errorMessage(error) }
+    }
   }
 
   cancel() {

@@ -69,7 +69,10 @@ export class ClaudeCodeDriver implements NativeDriver {
       turn.end({ status: 'failed', error: errorMessage(error) })
     }
     const outcome = await turn.outcome
-    if (outcome.status === 'failed') this.#throwIfSessionLost(outcome.error)
+    if (outcome.status === 'failed') {
+      this.#throwIfSessionLost(outcome.error)
+      if (outcome.resumable) await connection.stop() // a new process reads a new sign-in
+    }
     return outcome
   }
 

@@ -5,6 +5,7 @@ import { number, record } from '../../agent/messages/json-values.ts'
 import type { NativeTurnOutcome, NativeTurnSink, NativeUsage } from '../session/driver.ts'
 import { BRIDGE_SERVER_NAME } from '../session/tool-bridge.ts'
 import { BridgeResults, piToolCall, textResult } from '../session/tool-mapping.ts'
+import { vendorFailure } from '../session/vendor-failure.ts'
 
 export const BRIDGE_TOOL_PREFIX = `mcp__${BRIDGE_SERVER_NAME}__`
 /** With this one Claude Code only fetches the schemas of tools that it holds back. */
@@ -156,7 +157,9 @@ export class ClaudeTurn {
     }
     const models = Object.keys(modelUsage)
     if (spent) this.sink.spent(tokenFigures(spent), models.length === 1 ? models[0] : undefined)
-    this.end(this.signal.aborted ? { status: 'aborted', resumable: endedByStop(result) } : outcomeOf(result))
+    const outcome = outcomeOf(result)
+    const resumable = endedByStop(result) || outcome.resumable === true
+    this.end(this.signal.aborted ? { status: 'aborted', resumable } : outcome)
   }
 }
 
@@ -184,5 +187,5 @@ function outcomeOf({ is_error, subtype, result, errors }: Fields): NativeTurnOut
   if (is_error !== true && (typeof subtype !== 'string' || subtype === 'success'))
     return { status: 'completed' }
   const error = optionalText(result) || asList(errors).map(asText).join('\n')
-  return { status: 'failed', error: error || `Claude Code ended the turn: ${asText(subtype)}` }
+  return vendorFailure(error || `Claude Code ended the turn: ${asText(subtype)}`)
 }

@@ -5,6 +5,7 @@ import { number } from '../../agent/messages/json-values.ts'
 import type { NativeTurnOutcome, NativeTurnSink } from '../session/driver.ts'
 import { BRIDGE_SERVER_NAME, type BridgeCall, type BridgeOutcome } from '../session/tool-bridge.ts'
 import { piToolCall, textResult } from '../session/tool-mapping.ts'
+import { vendorFailure } from '../session/vendor-failure.ts'
 
 export const BRIDGE_TOOL_PREFIX = `${BRIDGE_SERVER_NAME}_`
 const PART_EVENT = /^session\.(text|reasoning)\.(started|delta|ended)$/
@@ -47,7 +48,10 @@ export class OpenCodeTurn {
 
   /** The first outcome counts, and a stopped turn always ends as aborted. */
   end(outcome: NativeTurnOutcome) {
-    this.#outcome.resolve(this.#options.signal.aborted ? { status: 'aborted' } : outcome)
+    const { resumable } = outcome
+    this.#outcome.resolve(
+      this.#options.signal.aborted ? definedOnly({ status: 'aborted', resumable }) : outcome,
+    )
     this.#ending.abort()
   }
 
@@ -92,9 +96,9 @@ export class OpenCodeTurn {
       case 'session.retry.scheduled':
         return this.sink.retryStart?.(retryDetails(data))
       case 'session.execution.failed':
-        return this.end({ status: 'failed', error: openCodeError(data.error) })
+        return this.end(vendorFailure(withStatus(data.error)))
       case 'session.execution.interrupted':
-        return this.end({ status: 'aborted' })
+        return this.end({ status: 'aborted', resumable: true })
       case 'session.execution.succeeded':
         return this.end(
           this.#error === undefined ? { status: 'completed' } : { status: 'failed', error: this.#error },
@@ -174,6 +178,12 @@ function bridgedName(name: string): string | undefined {
 function retryDetails({ attempt, at, error }: Fields) {
   const delayMs = Math.max(0, number(at) - Date.now())
   return definedOnly({ attempt: number(attempt) || undefined, delayMs, errorMessage: openCodeError(error) })
+}
+
+/** The status tells more about a provider's refusal than its words. */
+function withStatus(error: unknown): string {
+  const status = number(asRecord(error).status)
+  return (status >= 400 ? `${status}: ` : '') + openCodeError(error)
 }
 
 function openCodeError(error: unknown): string {

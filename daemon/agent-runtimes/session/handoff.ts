@@ -1,8 +1,10 @@
-import type { AssistantMessage, ToolResultMessage } from '@earendil-works/pi-ai'
+import type { AssistantMessage, ToolResultMessage, UserMessage } from '@earendil-works/pi-ai'
 import type { CustomEntry, SessionEntry } from '@earendil-works/pi-coding-agent'
 import { asList, asRecord } from '#shared/core/record.ts'
 import { textStart } from '#shared/core/text-start.ts'
 import { USER_INPUT_ENTRY } from '../../agent/conversations/conversation-items.ts'
+import { parseLocalAttachments } from '../../agent/messages/local-attachments.ts'
+import { textContent } from '../../agent/messages/message-content.ts'
 import { filePath, PROPOSED_PLAN_TOOL, QUESTIONNAIRE_TOOL } from '../../agent/messages/tool-calls.ts'
 import { CHECKPOINT_RESTORED_ENTRY, CHECKPOINT_UNDONE_ENTRY } from '../../history/checkpoint-extension.ts'
 
@@ -71,7 +73,7 @@ class BranchDigest {
     if (entry.type === 'custom') this.#readCustom(entry)
     if (entry.type !== 'message') return
     const { message } = entry
-    if (message.role === 'user') this.#readRequest(userText(message.content))
+    if (message.role === 'user') this.#readRequest(message.content)
     if (message.role === 'assistant') this.#readAnswer(message)
     if (message.role === 'toolResult') this.#readResult(message)
   }
@@ -85,9 +87,15 @@ class BranchDigest {
       this.#add(questionAnswers(item, questions))
   }
 
-  #readRequest(text: string) {
+  #readRequest(content: UserMessage['content']) {
     this.lastAnswer = undefined
-    if (text) this.turns.push([`User: ${clip(text, MAX_MESSAGE)}`])
+    const text = userText(content)
+    const files = parseLocalAttachments(textContent(content))?.paths ?? []
+    const lines = [
+      ...(text ? [`User: ${clip(text, MAX_MESSAGE)}`] : []),
+      ...(files.length > 0 ? [`Files that came with it: ${files.slice(0, MAX_FILES).join(', ')}`] : []),
+    ]
+    if (lines.length > 0) this.turns.push(lines)
   }
 
   #readAnswer(message: AssistantMessage) {

@@ -168,7 +168,8 @@ export function classifyAgentError(
 }
 
 function leadingStatus(message: string): number | undefined {
-  const [, plain, inParentheses] = /^(?:([45]\d\d)(?::|\s)|[^()\n]*\(([45]\d\d)\)\s*:)/.exec(message) ?? []
+  const [, plain, inParentheses] =
+    /^(?:API Error: )?(?:([45]\d\d)(?::|\s)|[^()\n]*\(([45]\d\d)\)\s*[:·])/.exec(message) ?? []
   const status = plain ?? inParentheses
   return status === undefined ? undefined : Number(status)
 }

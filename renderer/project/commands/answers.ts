@@ -1,3 +1,5 @@
+import { isPassingFailure } from '#shared/agent/agent-error.ts'
+import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import { ServiceUnavailableError } from '../../client/api-error.ts'
@@ -97,7 +99,7 @@ export function reviseLast(projectWindow: ProjectWindow, turnId: string, prompt:
 
 /** Tries a failed turn again. What it has done stays, since some of it was paid for: the agent goes on from there. */
 export function retryTurn(projectWindow: ProjectWindow, turn: ShownTurn) {
-  if (!hasWorked(turn)) return reviseLast(projectWindow, turn.id, messageText(turn))
+  if (!hasWorked(turn) && !isKeptByAgent(turn)) return reviseLast(projectWindow, turn.id, messageText(turn))
   return runAgain(projectWindow, (projectId, conversationId, mode) =>
     postTurn(projectId, conversationId, { prompt: t('timeline.goOn'), mode }),
   )
@@ -109,6 +111,12 @@ export function canRetry(turn: ShownTurn): boolean {
 
 function hasWorked({ items }: ShownTurn) {
   return items.some(({ type }) => ['dynamicToolCall', 'mcpToolCall', 'userInputRequest'].includes(type))
+}
+
+/** An outside agent has the message in a context of its own, which a revision would make it forget. */
+function isKeptByAgent({ items }: ShownTurn) {
+  const error = items.findLast((item) => item.type === 'agentMessage')?.error
+  return error !== undefined && isAgentRuntimeId(error.diagnostics?.provider) && isPassingFailure(error)
 }
 
 function messageText({ items }: ShownTurn) {

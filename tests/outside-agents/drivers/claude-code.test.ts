@@ -135,6 +135,12 @@ test('a result decides how the turn ends', async () => {
     ],
     [true, { subtype: 'error', terminal_reason: 'aborted_tools' }, { status: 'aborted', resumable: true }],
     [true, { is_error: true }, { status: 'aborted', resumable: false }],
+    [true, { is_error: true, result: 'API Error: 529 Busy.' }, { status: 'aborted', resumable: true }],
+    [
+      false,
+      { is_error: true, result: 'API Error: Request rejected (429) · Slow down' },
+      { status: 'failed', error: 'API Error: Request rejected (429) · Slow down', resumable: true },
+    ],
   ] as const) {
     const turn = run()
     await tool.read()
