@@ -103,6 +103,27 @@ test.each([
   expect(brief(body)).toEqual(found.toSorted().map((name) => ({ name, source, collection })))
 })
 
+test('a large repository gives its hidden Skills, and names the links that it leaves out', async () => {
+  const { root, repository, ask, install } = await openLibrary()
+  const curated = join(repository, 'skills/.curated')
+  await write(repository, { 'AGENTS.md': '', 'docs/1': '' })
+  await write(curated, { 'art/SKILL.md': skill('art', '[More](../notes.md)'), 'notes.md': 'Notes' })
+  execFileSync('bash', ['-c', 'touch {1..5001}'], { cwd: join(repository, 'docs') })
+  await symlink('AGENTS.md', join(repository, 'CLAUDE.md'))
+  await symlink('/etc/passwd', join(curated, 'art/secret'))
+
+  const source = { type: 'github', url: 'https://github.com/acme/kit' }
+  const whole = await ask('POST /skills', { source, scope: 'global' })
+  const named = await install(curated, { replace: true })
+  const notes = [whole, named].map(({ body }) => [body.installed[0].name, body.notes.at(-1)])
+  expect(notes).toEqual([
+    ['art', "Left out, since links aren't followed: CLAUDE.md, skills/.curated/art/secret"],
+    ['art', "Left out, since links aren't followed: art/secret"],
+  ])
+  const files = await readdir(join(root, 'library/skills/art'), { recursive: true })
+  expect(files.toSorted()).toEqual(['SKILL.md', '_shared', '_shared/notes.md'])
+})
+
 test.each([
   ['acme/kit', 400, 'Enter a GitHub address, like https://github.com/publisher/skills, not "acme/kit".'],
   ['https://github.com/acme/kit/tree/a/../b', 400, "This GitHub address isn't readable."],

@@ -8,6 +8,7 @@ import {
   extractArchive,
   extractTarball,
   type ExtractionFailure,
+  type ExtractionOptions,
 } from '../../core/files/archive-extraction/index.ts'
 import { isRealFolder } from '../../core/files/real-folder.ts'
 import { packageRoot } from '../../plugins/market/plugin-pack/index.ts'
@@ -24,6 +25,8 @@ export interface FetchedSkills {
   source: SkillSource
   /** What was fetched is called this; several Skills of one source are recorded as a collection of this name. */
   collection: string
+  /** Only for an archive from elsewhere: the full paths that its links would have. What is taken of it is limited. */
+  links?: readonly string[]
   /** Only for downloads from the market: whether the caller named the collection, and each Skill's own source. */
   market?: { inCollection: boolean; sources: ReadonlyMap<string, SkillSource> }
 }
@@ -42,6 +45,8 @@ export type GitHubFetches = Pick<GitHubLookups, 'gitHubCommit' | 'downloadGitHub
 type Work<Result> = (fetched: FetchedSkills) => Promise<Result>
 
 const LIMITS = { maxBytes: SKILL_ARCHIVE_MAX_BYTES, maxEntries: SKILL_ARCHIVE_MAX_ENTRIES }
+/** Skills may be a small part of what a repository holds. */
+const REPOSITORY_LIMITS = { maxBytes: 300 * 1024 * 1024, maxEntries: 50_000 }
 const TEMPORARY_PREFIX = 'brivalto-skill-'
 
 /** What is fetched for the work is removed after it. */
@@ -65,12 +70,15 @@ async function withGitHub<Result>(url: string, gitHub: GitHubFetches, work: Work
     const archive = join(temporary, 'skills.tgz')
     await gitHub.downloadGitHub(repository, commit, { file: archive, maxBytes: SKILL_ARCHIVE_MAX_BYTES })
     const folder = await makeSkillsFolder(temporary)
-    await extractTarball(archive, folder, { ...LIMITS, error: refusal })
+    const links: string[] = []
+    const onLink = (link: string) => void links.push(join(folder, link))
+    await extractTarball(archive, folder, { ...REPOSITORY_LIMITS, onLink, error: refusal })
     return work({
       root: await packageRoot(folder),
       folder: path ?? '.',
       source: { type: 'github', ...target },
       collection: basename(path ?? repository),
+      links,
     })
   })
 }
@@ -79,13 +87,20 @@ async function withGitHub<Result>(url: string, gitHub: GitHubFetches, work: Work
 export function withArchive<Result>(archive: Buffer, fileName: string | undefined, work: Work<Result>) {
   return inTemporaryFolder(TEMPORARY_PREFIX, async (temporary) => {
     const folder = await makeSkillsFolder(temporary)
-    await unpack(archive, { to: folder, file: join(temporary, 'skills.zip') })
+    const links: string[] = []
+    const onLink = (link: string) => void links.push(join(folder, link))
+    await unpack(
+      archive,
+      { to: folder, file: join(temporary, 'skills.zip') },
+      { ...REPOSITORY_LIMITS, onLink },
+    )
     const name = fileName?.replace(/\.zip$/i, '')
     return work({
       root: await packageRoot(folder),
       folder: '.',
       source: { type: 'archive', ...(name && { name }) },
       collection: name || 'skills',
+      links,
     })
   })
 }
@@ -99,7 +114,7 @@ export function withDownloads<Result>(
   return inTemporaryFolder(TEMPORARY_PREFIX, async (temporary) => {
     const folder = await makeSkillsFolder(temporary)
     for (const [position, { archive }] of downloads.entries())
-      await unpack(archive, { to: folder, file: join(temporary, `${position}.zip`) })
+      await unpack(archive, { to: folder, file: join(temporary, `${position}.zip`) }, LIMITS)
     const sources = new Map(
       downloads.map(({ name, version, host }) => [
         name,
@@ -123,11 +138,15 @@ async function makeSkillsFolder(temporary: string) {
   return folder
 }
 
-async function unpack(archive: Buffer, { to, file }: { to: string; file: string }) {
+async function unpack(
+  archive: Buffer,
+  { to, file }: { to: string; file: string },
+  options: Omit<ExtractionOptions, 'error'>,
+) {
   await writeFile(file, archive, { flag: 'wx' })
   // The macOS Finder adds a folder of its own, which would hide that the others have one top folder.
   const include = (path: string) => !path.split('/').includes('__MACOSX')
-  await extractArchive(file, to, { ...LIMITS, include, error: refusal })
+  await extractArchive(file, to, { ...options, include, error: refusal })
 }
 
 function refusal(reason: ExtractionFailure) {

@@ -1,8 +1,9 @@
-import { readFile } from 'node:fs/promises'
+import { lstat, readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { knownError, withCode } from '#shared/core/known-errors.ts'
 import { ownEntry } from '#shared/core/record.ts'
 import type { SkillInspection, SkillInstallation } from '#shared/skills/api.ts'
+import { SKILL_ARCHIVE_MAX_BYTES, SKILL_ARCHIVE_MAX_ENTRIES } from '#shared/skills/skill-files.ts'
 import { entryStatus } from '../../core/files/real-folder.ts'
 import { copySkills } from '../../plugins/authoring/conversion/copy-skills.ts'
 import { PluginConversionError } from '../../plugins/authoring/conversion/package-paths.ts'
@@ -45,6 +46,7 @@ export async function installFetched(
   const copies = join(await folders.stage(root), 'new')
   const { names: found, notes } = await copyFound(fetched, copies)
   const chosen = await chooseSkills(fetched, copies, found, options.names)
+  if (fetched.links) await refuseOversized(copies, chosen)
   const taken = await takenNames(root, chosen)
   refuseTaken(taken, options)
   if (options.update)
@@ -86,8 +88,8 @@ export function inspectFetched(
   })
 }
 
-async function copyFound({ root, folder, collection }: FetchedSkills, copies: string) {
-  const { skills, notes } = await copySkills(root, [folder], copies, { label: collection }).catch(
+async function copyFound({ root, folder, collection, links }: FetchedSkills, copies: string) {
+  const { skills, notes } = await copySkills(root, [folder], copies, { label: collection, links }).catch(
     (error: unknown) => {
       throw error instanceof PluginConversionError
         ? Object.assign(new SkillLibraryError(error.message), knownError(error))
@@ -126,6 +128,19 @@ async function withLinked(copies: string, found: readonly string[], asked: reado
       if (found.includes(linked)) chosen.add(linked) // the loop comes to it too
   }
   return chosen
+}
+
+async function refuseOversized(copies: string, chosen: readonly string[]) {
+  let [entries, bytes] = [0, 0]
+  for (const name of chosen) {
+    for (const entry of await readdir(join(copies, name), { recursive: true, withFileTypes: true })) {
+      entries++
+      if (entry.isFile()) bytes += (await lstat(join(entry.parentPath, entry.name))).size
+    }
+  }
+  if (entries <= SKILL_ARCHIVE_MAX_ENTRIES && bytes <= SKILL_ARCHIVE_MAX_BYTES) return
+  const message = 'These Skills hold more than 5,000 files and folders, or 100 MB. Choose fewer.'
+  throw withCode('skills_oversized', new SkillLibraryError(message))
 }
 
 async function takenNames(root: string, names: readonly string[]) {

@@ -2,7 +2,7 @@ import { closeSync, openSync } from 'node:fs'
 import { readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { ZipWriter } from '../zip-writer.ts'
 import { windowsPath } from './entry-writer.ts'
@@ -45,10 +45,14 @@ test('a ZIP file gives its chosen files and folders, also as other programs name
     ['run', 'x'.repeat(4000), 0o100755],
     ['GBK4\\', ''],
     ['skipped/link', 'a', LINK],
+    ['link', '/etc/passwd', LINK],
   ]
   const folder = await temporaryFolder()
   const include = (path: string) => !path.startsWith('skipped')
-  await extractArchive(await zip(files, hideEncoding), folder, { ...options, include })
+  const onLink = vi.fn()
+  const limits = { ...options, maxEntries: 6 }
+  await extractArchive(await zip(files, hideEncoding), folder, { ...limits, include, onLink })
+  expect(onLink.mock.calls).toEqual([['link']])
   const found = await readdir(folder, { recursive: true })
   expect(found.toSorted()).toEqual(['a', 'a/Grüße.txt', 'run', '测试'])
   expect(await readFile(join(folder, 'run'), 'utf8')).toBe('x'.repeat(4000))

@@ -10,6 +10,8 @@ export interface ExtractionOptions extends ExtractionLimits {
   error: (reason: ExtractionFailure) => Error
   /** Selects ZIP entries by path. The others still count against the limits and are still checked. */
   include?: (path: string, entry: { size: number }) => boolean
+  /** Gets the path of each link, which is left out. Without it, a link refuses the archive. */
+  onLink?: (path: string) => void
 }
 
 /** The sentence for a refused archive that somebody chose or downloaded. */
@@ -27,17 +29,24 @@ const threads = new Threads<ExtractionWork>(new URL('thread.ts', import.meta.url
 
 /** Unpacks a ZIP file into an empty folder. What a refused archive leaves there is the caller's to remove. */
 export async function extractArchive(archive: string, folder: string, options: ExtractionOptions) {
-  const { maxBytes, maxEntries, include = () => true } = options
+  const { maxBytes, maxEntries, include = () => true, onLink } = options
   const request = { archive, maxBytes, maxEntries }
   const entries = accepted(await threads.run('readEntries', request), options)
-  const chosen = new Set(entries.keys().filter((number) => include(entries[number]!.path, entries[number]!)))
+  const chosen = new Set<number>()
+  for (const [number, entry] of entries.entries()) {
+    if (!include(entry.path, entry)) continue
+    if (entry.isLink && onLink) onLink(entry.path)
+    else chosen.add(number)
+  }
   accepted(await threads.run('writeEntries', { ...request, folder, chosen }), options)
 }
 
 /** Unpacks a gzip-compressed tar file by the same rules. It is held in memory, so its limits should be small. */
 export async function extractTarball(archive: string, folder: string, options: ExtractionOptions) {
-  const { maxBytes, maxEntries } = options
-  accepted(await threads.run('writeTarball', { archive, maxBytes, maxEntries, folder }), options)
+  const { maxBytes, maxEntries, onLink } = options
+  const request = { archive, maxBytes, maxEntries, folder, omitsLinks: onLink !== undefined }
+  const links = accepted(await threads.run('writeTarball', request), options)
+  for (const path of links) onLink?.(path)
 }
 
 function accepted<T>(answer: Refusable<T>, { error }: ExtractionOptions): T {

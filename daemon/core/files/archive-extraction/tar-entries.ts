@@ -10,10 +10,12 @@ interface TarEntry {
   name: string
   mode: number
   isFolder: boolean
+  /** A hard link counts as one, too. */
+  isLink: boolean
   data: Buffer
 }
 
-/** The files and folders of a gzip-compressed tar file. */
+/** The files, folders and links of a gzip-compressed tar file. */
 export function* tarEntries(file: number, limits: ExtractionLimits): Generator<TarEntry> {
   const tar = decompress(file, limits)
   let longName: string | undefined
@@ -44,14 +46,14 @@ export function* tarEntries(file: number, limits: ExtractionLimits): Generator<T
         continue
       case '1':
       case '2':
-        throw new ExtractionRefusal('symbolic-link')
       case '0':
       case '\0':
       case '7':
       case '5': {
         const mode = octal(header, 100, 8)
         if (mode === undefined) throw new ExtractionRefusal('invalid-tar')
-        yield { name: longName ?? headerName(header), mode, isFolder: type === '5', data }
+        const name = longName ?? headerName(header)
+        yield { name, mode, isFolder: type === '5', isLink: type === '1' || type === '2', data }
         longName = undefined
         continue
       }

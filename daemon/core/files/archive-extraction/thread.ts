@@ -22,12 +22,12 @@ const FILE_TYPE = 0o170000
 const SYMBOLIC_LINK = 0o120000
 
 const work = {
-  /** The path and size of every entry of a ZIP file. Throws if it breaks the limits or path rules. */
+  /** The path, size and kind of every entry of a ZIP file. Throws if it breaks the limits or path rules. */
   readEntries: (request: ArchiveRequest) =>
     withArchive(request, async (file) => {
-      const entries: { path: string; size: number }[] = []
-      for await (const { path, size } of zipEntries(await openZip(file), request))
-        entries.push({ path, size })
+      const entries: { path: string; size: number; isLink: boolean }[] = []
+      for await (const { path, size, mode } of zipEntries(await openZip(file), request))
+        entries.push({ path, size, isLink: (mode & FILE_TYPE) === SYMBOLIC_LINK })
       return entries
     }),
 
@@ -46,18 +46,23 @@ const work = {
       }
     }),
 
-  writeTarball: (request: ArchiveRequest & { folder: string }) =>
+  /** Returns the paths of the links, which are left out if the caller `omitsLinks`. */
+  writeTarball: (request: ArchiveRequest & { folder: string; omitsLinks: boolean }) =>
     withArchive(request, async (file) => {
+      const links: string[] = []
       const counter = new EntryCounter(request)
       const writer = new EntryWriter(request.folder)
-      for (const { name, mode, isFolder, data } of tarEntries(file, request)) {
+      for (const { name, mode, isFolder, isLink, data } of tarEntries(file, request)) {
         counter.add(data.length)
         const plainName = withoutCurrentFolder(name)
         if (isFolder && (plainName === '' || plainName === '.')) continue // the folder that was packed
         const path = safeEntryPath(plainName)
-        if (isFolder || path.endsWith('/')) writer.addFolder(path)
+        if (isLink && !request.omitsLinks) throw new ExtractionRefusal('symbolic-link')
+        if (isLink) links.push(path)
+        else if (isFolder || path.endsWith('/')) writer.addFolder(path)
         else await writer.addFile(path, mode, (target) => writeAll(target, data))
       }
+      return links
     }),
 }
 

@@ -1,4 +1,4 @@
-import { readdir, readFile, symlink, truncate, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, symlink, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { writePlugin } from '../../../../tests/plugins/plugin-folders.ts'
@@ -110,15 +110,16 @@ test.each([
 test.each([
   [['../x'], '../x is outside the package'],
   [['none'], 'none is not in the package'],
-  [['.hidden'], '.hidden is hidden or installed dependencies'],
+  [['docs/.hidden'], 'docs/.hidden is not in the package'],
   [['README.md'], 'README.md must be a folder or SKILL.md'],
   [['docs'], 'There are no Skills in Pack.'],
   [['linked/a'], 'linked/a is a link'],
-  [['.'], 'linked is a link'],
+  [['folder'], "There are no Skills in Pack, and links aren't followed: folder/linked."],
   [['bad'], "bad/SKILL.md has frontmatter that isn't valid YAML"],
 ])('%j is refused: %s', async (declared, message) => {
   const root = await repository({ 'README.md': '', 'docs/a.md': '', 'bad/SKILL.md': '---\na: [\n---\n' })
-  await symlink(root, join(root, 'linked'))
+  await mkdir(join(root, 'folder'))
+  for (const path of ['linked', 'folder/linked']) await symlink(root, join(root, path))
   const output = join(await temporaryFolder(), 'out')
   await expect(copySkills(root, declared, output, { label: 'Pack' })).rejects.toThrow(message)
 })

@@ -7,11 +7,12 @@ import { entryStatus } from '../../../core/files/real-folder.ts'
 import { withFrontMatter } from './front-matter.ts'
 import { linkedPath, linkTo } from './link-paths.ts'
 import { linkDestinations } from './markdown-links.ts'
-import { copyEntry, packageEntries, packagePath, PluginConversionError } from './package-paths.ts'
+import { copyEntry, isSkipped, packageEntries, packagePath, PluginConversionError } from './package-paths.ts'
 
 const SKILL_FILE = 'SKILL.md'
 const SHARED_FOLDER = '_shared'
 const NAME_MAX = 64
+const LINKS_NAMED = 10
 /** For all that the Skills link to outside their folders: each gets a copy of its own. */
 const LINKED_MAX_BYTES = 500 * 1024 * 1024
 const LINKED_MAX_ENTRIES = 50_000
@@ -37,7 +38,17 @@ interface Conversion {
   /** By folder. */
   skills: Map<string, Skill>
   notes: string[]
+  /** The full paths of what is left out, since no link is followed. */
+  links: Set<string>
   linked: { bytes: number; entries: number }
+}
+
+interface CopyOptions {
+  label: string
+  /** For Skills without one. */
+  description?: string
+  /** The full paths of links that `root` has lost already. */
+  links?: readonly string[]
 }
 
 /**
@@ -48,19 +59,20 @@ export async function copySkills(
   root: string,
   declared: readonly string[],
   output: string,
-  { label, description }: { label: string; description?: string },
+  { label, description, links: lost = [] }: CopyOptions,
 ): Promise<CopiedSkills> {
-  const folders = await findSkills(root, declared)
-  if (folders.length === 0)
-    throw withCode('skills_missing', new PluginConversionError(`There are no Skills in ${label}.`))
+  const links = new Set(lost.filter((link) => declared.some((path) => isInside(link, resolve(root, path)))))
+  const folders = await findSkills(root, declared, links)
+  if (folders.length === 0) throw noSkills(label, linkNames(root, links))
   const skills = await nameSkills(root, folders)
   const notes: string[] = []
   for (const { metadata, name } of skills.values())
     if (metadata.name && metadata.name !== name) notes.push(`Skill "${metadata.name}" is named ${name}`)
 
   await mkdir(output)
-  const conversion = { root, output, skills, notes, linked: { bytes: 0, entries: 0 } }
+  const conversion = { root, output, skills, notes, links, linked: { bytes: 0, entries: 0 } }
   for (const skill of skills.values()) await copySkill(conversion, skill, description)
+  if (links.size > 0) notes.push(`Left out, since links aren't followed: ${linkNames(root, links)}`)
   const names = Array.from(skills.values(), ({ folder, name }) => [
     slashed(relative(root, join(folder, SKILL_FILE))),
     name,
@@ -68,23 +80,48 @@ export async function copySkills(
   return { skills: Object.fromEntries(names), notes }
 }
 
-async function findSkills(root: string, declared: readonly string[]) {
+/** Hidden folders are searched only where nothing else holds a Skill: they mostly hold what its authors work with. */
+async function findSkills(root: string, declared: readonly string[], links: Set<string>) {
+  const visible = await searchSkills(root, declared, links, isSkipped)
+  if (visible.length > 0) return visible
+  return searchSkills(root, declared, links, (name) => name === '.git' || name === 'node_modules')
+}
+
+async function searchSkills(
+  root: string,
+  declared: readonly string[],
+  links: Set<string>,
+  skips: typeof isSkipped,
+) {
   const folders = new Set<string>()
   const search = async (folder: string) => {
-    for (const entry of await packageEntries(folder)) {
+    for (const entry of await packageEntries(folder, links, skips)) {
       if (entry.isDirectory()) await search(join(folder, entry.name))
       else if (entry.isFile() && entry.name === SKILL_FILE) folders.add(folder)
     }
   }
   for (const path of declared) {
-    const full = await packagePath(root, path)
+    const full = await packagePath(root, path, resolve(root, path))
     const status = await entryStatus(full)
-    if (!status) throw new PluginConversionError(`${path} is not in the package`)
+    if (!status)
+      throw new PluginConversionError(`${path} is ${links.has(full) ? 'a link' : 'not in the package'}`)
     if (status.isDirectory()) await search(full)
     else if (status.isFile() && basename(full) === SKILL_FILE) folders.add(dirname(full))
     else throw new PluginConversionError(`${path} must be a folder or ${SKILL_FILE}`)
   }
   return [...folders].sort()
+}
+
+function noSkills(label: string, links: string) {
+  if (!links) return withCode('skills_missing', new PluginConversionError(`There are no Skills in ${label}.`))
+  const message = `There are no Skills in ${label}, and links aren't followed: ${links}. Add the folder that holds the Skills.`
+  return withCode('skills_linked', new PluginConversionError(message), { links })
+}
+
+function linkNames(root: string, links: ReadonlySet<string>) {
+  const names = Array.from(links, (path) => slashed(relative(root, path))).sort()
+  const more = names.length - LINKS_NAMED
+  return names.slice(0, LINKS_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
 /** Names all Skills before any is copied, so that a link can point at another one's new folder. */
@@ -130,7 +167,7 @@ async function copySkill(conversion: Conversion, skill: Skill, fallback: string 
   // The main file is written anew below: a copy could be read-only.
   const isOwn = (path: string) =>
     path !== join(folder, SKILL_FILE) && (path === folder || !conversion.skills.has(path))
-  await copyEntry(folder, target, isOwn)
+  await copyEntry(folder, target, conversion.links, isOwn)
   const linked = await rewriteLinks(conversion, skill)
   const description = metadata.description ? undefined : fallback
   const text = withFrontMatter(linked, { name, ...(description !== undefined && { description }) })
@@ -160,7 +197,7 @@ async function rewriteLinks(conversion: Conversion, skill: Skill) {
 
 /** Returns the path that a link needs in the Skill's new folder; `undefined` for one that stays as it is. */
 function linkMover(conversion: Conversion, { folder, name }: Skill) {
-  const { root, output, skills, notes } = conversion
+  const { root, output, skills, notes, links } = conversion
   const target = join(output, name)
   const copies = new Map<string, boolean>()
   let shared: string | undefined
@@ -175,13 +212,13 @@ function linkMover(conversion: Conversion, { folder, name }: Skill) {
 
     const inPackage = relative(root, full)
     if (!copies.has(full)) {
-      const isCopied = await canCopy(root, full)
+      const isCopied = await canCopy(root, full, folder)
       copies.set(full, isCopied)
       if (isCopied) {
         shared ??= await freeFolder(target)
         const copy = join(target, shared, inPackage)
         await mkdir(dirname(copy), { recursive: true })
-        await copyEntry(full, copy, (_, size) => countLinked(conversion.linked, size))
+        await copyEntry(full, copy, links, (_, size) => countLinked(conversion.linked, size))
         notes.push(`${slashed(inPackage) || '.'} is copied into the Skill`)
       }
     }
@@ -198,9 +235,9 @@ function linkMover(conversion: Conversion, { folder, name }: Skill) {
   }
 }
 
-async function canCopy(root: string, full: string) {
+async function canCopy(root: string, full: string, skill: string) {
   try {
-    const status = await entryStatus(await packagePath(root, relative(root, full)))
+    const status = await entryStatus(await packagePath(root, relative(root, full), skill))
     return status !== undefined && (status.isFile() || status.isDirectory())
   } catch (error) {
     if (error instanceof PluginConversionError) return false
