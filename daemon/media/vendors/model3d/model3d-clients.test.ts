@@ -319,7 +319,8 @@ describe('Meshy', () => {
       25,
       [],
     ])
-    server.answer(RIG, 503, brokenOff)
+    const keptForEver = { id: 'task-1', status: 'SUCCEEDED', expires_at: null } // an Enterprise account's
+    server.answer(RIG, 503, brokenOff, keptForEver)
     await animate({ forwardAxis: '+X' })
     expect(paid().map(([, body]) => body.action_ids?.length ?? 'rig')).toEqual(['rig', 10, 10, 5, 1])
   })
