@@ -4,6 +4,7 @@ import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts
 import type { ScriptedReply, ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { conversationItems } from '../conversations/conversation-items.ts'
 
 /** A conversation whose agent waits a millisecond where its provider asks for no pause. */
 async function start(steps: ScriptedStep[]) {
@@ -16,6 +17,14 @@ async function start(steps: ScriptedStep[]) {
     ...fixture,
     send: (prompt: string) => agents.prompt(project, conversation, { prompt }),
     stop: (turnId: string) => agents.cancel(project.id, conversation.summary.id, turnId),
+    id: conversation.summary.id,
+    /** The next pause has begun. */
+    waits: () => fixture.next('item.started', ({ data }) => 'item' in data && data.item.type === 'retry'),
+    /** What the conversation's file shows, as after a restart. */
+    shown: async () => {
+      const stored = (await conversations.get(project, conversation.summary.id))!
+      return conversationItems((await conversations.open(project, stored)).getBranch())
+    },
     pauses: () =>
       published.flatMap(({ type, data }) =>
         type.startsWith('item.') &&
@@ -89,10 +98,44 @@ test('Stop ends a long pause at once, and the next message is sent without it', 
     limited('Slow down', { headers: { 'retry-after': '300' } }),
     { text: 'Done.' },
   ])
-  const waits = turns.next('item.started', ({ data }) => 'item' in data && data.item.type === 'retry')
+  const waits = turns.waits()
   const { turnId, result } = turns.send('Build a level')
   await waits
   await turns.stop(turnId)
   expect(await result).toBe('cancelled')
   expect(await turns.send('Go on').result).toBe('completed')
+})
+
+test('a turn that waited shows no failure once it is stopped, or another message has taken its place', async () => {
+  const gate = Promise.withResolvers<void>()
+  const refused = () => gate.promise.then(() => limited('Slow down'))
+  const long = limited('Slow down', { headers: { 'retry-after': '300' } })
+  await using turns = await start([refused, { text: 'It snows.' }, long])
+  const first = turns.send('Build a level')
+  await turns.models.request(0)
+  const steering = turns.send('Make it snow')
+  await steering.result
+  await turns.agents.steerPending('game', turns.id, steering.turnId)
+  gate.resolve()
+  await first.result
+
+  const waiting = turns.waits()
+  const last = turns.send('Add fog')
+  await waiting
+  await turns.stop(last.turnId)
+  await last.result
+  await turns.agents.turnsClosed('game')
+
+  const shown = (await turns.shown()).map((item) => ('text' in item ? item.text : item.type))
+  expect(shown).toEqual(['Build a level', 'Make it snow', 'It snows.', 'Add fog', ''])
+  expect((await turns.shown()).at(-1)).toMatchObject({ status: 'cancelled' })
+  const live = new Map(
+    turns.published.flatMap(({ data }) => ('item' in data ? [[data.item.id, data.item] as const] : [])),
+  )
+  expect(
+    [...live.values()].filter((item) => item.turnId === first.turnId && item.type !== 'userMessage'),
+  ).toEqual([
+    expect.objectContaining({ status: 'completed', text: '' }),
+    expect.objectContaining({ status: 'completed', type: 'retry' }),
+  ])
 })

@@ -278,6 +278,15 @@ class BranchReader {
         this.#items[at] = { ...(this.#items[at] as AgentMessageItem), status, ...timestamp(time) }
   }
 
+  /** The person ended the turn before its request was sent again. */
+  #stopRetry() {
+    for (const at of this.#halfAnswer ?? []) {
+      const { error: _, ...message } = this.#items[at] as AgentMessageItem
+      this.#items[at] = { ...message, status: 'cancelled' }
+    }
+    this.#halfAnswer = undefined
+  }
+
   #textLength(texts: number[]) {
     return texts.reduce((length, at) => length + (this.#items[at] as AgentMessageItem).text.length, 0)
   }
@@ -386,7 +395,10 @@ class BranchReader {
     if (!place) return
     const { clearedBefore } = this.#options
     const cleared = place.time !== undefined && clearedBefore !== undefined && place.time < clearedBefore
-    if (this.#items[place.index]!.turnId === this.#turnId) this.#endOpenTurn() // its run is over, whatever came of it
+    if (this.#items[place.index]!.turnId === this.#turnId) {
+      this.#stopRetry()
+      this.#endOpenTurn() // its run is over, whatever came of it
+    }
     const { files, items } = end
     this.#setChanges(place.index, { files, ...(items && { items }), ...(cleared && { cleared: true }) })
   }
@@ -415,6 +427,7 @@ class BranchReader {
       this.#dropPending()
     }
     const turnId = (this.#turnId ??= entry.id)
+    this.#halfAnswer = undefined
     const error = normalizeAgentError(stored.message, stored.diagnostics)
     const last = this.#items.findLastIndex(
       (item, at) => item.type === 'agentMessage' && item.turnId === turnId && !this.#replaced.has(at),
@@ -492,6 +505,8 @@ class BranchReader {
   #openTurn(id: string) {
     this.#turnId = id
     this.#turnFinished = false
+    // The next attempt answers this turn's message.
+    for (const at of this.#halfAnswer ?? []) if (this.#textLength([at]) === 0) this.#replaced.add(at)
     this.#halfAnswer = undefined
   }
 

@@ -21,6 +21,12 @@ export function hideHalfAnswer(items: LiveItems, turn: ActiveTurn) {
   for (const { id } of turn.halfAnswer ?? []) if (turn.items.has(id)) items.removeItem(turn, id)
 }
 
+/** The next attempt answers another message, so this turn shows no failure. */
+export function dropEmptyAnswer(items: LiveItems, turn: ActiveTurn) {
+  for (const { id, text } of turn.halfAnswer ?? [])
+    if (!text && turn.items.has(id)) items.removeItem(turn, id)
+}
+
 /** The next attempt has ended, with these texts. */
 export function settleHalfAnswer(items: LiveItems, turn: ActiveTurn, texts: AgentMessageItem[]) {
   const { halfAnswer: before, lastError: error } = turn

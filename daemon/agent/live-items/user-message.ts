@@ -3,7 +3,9 @@ import { emptyStreamState, type ActiveTurn } from '../agent-manager/active-turn.
 import { carryTurnEnds } from '../branch-carry.ts'
 import { appendPromptDetails } from '../messages/prompt-details.ts'
 import { shownParts } from '../messages/user-message-items.ts'
+import { dropEmptyAnswer } from './half-answer.ts'
 import type { LiveItems } from './index.ts'
+import { endRetry } from './interruptions.ts'
 
 /** A message of the run begins: the one it was started with, or a queued one, which becomes a turn of its own. */
 export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: string) {
@@ -26,6 +28,10 @@ export function startUserMessage(items: LiveItems, turn: ActiveTurn, text: strin
     host.events.expireThrough(projectId, turn.startedEventId)
   if (next.images.length > 0) host.events.expireThrough(projectId, next.queuedEventId)
 
+  if (turn.retryItemId) {
+    endRetry(items, turn, { success: true })
+    dropEmptyAnswer(items, turn)
+  }
   const { turnId, prompt, mentions, images, references, attachments, uploads, attachmentContext } = next
   Object.assign(turn, emptyStreamState(), {
     turnId,
