@@ -498,6 +498,16 @@ describe('building', () => {
       'loads /a/b.js from',
       { ...builtBy(''), 'dist/index.html': '<script src="/a/b.js"></script>', 'dist/a/c.js': '' },
     ],
+    [
+      'create',
+      'loads /_app/immutable/start-1.js from',
+      {
+        ...builtBy(''),
+        'dist/index.html':
+          '<script type="module">import { start } from "/_app/immutable/start-1.js"</script>',
+        'dist/_app/immutable/start-1.js': '',
+      },
+    ],
     ['create', 'manifest.json must contain a JSON object.', { ...page, 'manifest.json': '[]' }],
     ['build', 'multiplayer.json must contain a JSON object.', { ...page, 'multiplayer.json': '{' }],
     ['build', 'The build dropped the multiplayer manifest.', rooms(ROOMS, undefined)],

@@ -74,6 +74,9 @@ const MADE_STYLE = /\burl\(\\?["'`]?(?:\/|\.\.\/|\$\{|["'`]?(?:\s*\+|\.concat\()
 /** Scripts and styles without which a page stays white. A missing icon does no harm. */
 const LOADED_FILE =
   /<(?:script|link)\b[^>]*?\s(?:src|href)\s*=\s*["']?(?:\.\/)?(?!\/\/)([^:"'\s>?#]+\.(?:css|m?js))\b/gi
+/** SvelteKit's first module at the root. Its early versions keep the place of their routes in the code. */
+const SVELTEKIT_START = /["'](\/[^"']*\/immutable\/(?:entry\/)?start[.-][^"']*)["']/
+const SVELTEKIT_PLACE = /\b__sveltekit_\w+\s*=\s*\{[^}]*\bbase:/
 
 /** Makes a game whose addresses begin with "/" fit for a folder. */
 export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles): GameAddresses {
@@ -146,7 +149,8 @@ function placeOfPage(page: string, files: Set<string>) {
     [...address.matchAll(/\//g)].map(({ index }) => address.slice(0, index + 1)),
   )
   const base = folders.find((folder) => elsewhere.some((address) => isIn(folder, address)))
-  return { base, missing: elsewhere.find((address) => !isIn(base ?? '/', address)) }
+  const lost = SVELTEKIT_PLACE.test(page) ? undefined : SVELTEKIT_START.exec(page)?.[1]
+  return { base, missing: elsewhere.find((address) => !isIn(base ?? '/', address)) ?? lost }
 }
 
 /** The pages of an exported game that was brought back have lost these, and its code still has them. */
