@@ -156,7 +156,11 @@ function placeOfPage(page: string, files: Set<string>) {
 /** The pages of an exported game that was brought back have lost these, and its code still has them. */
 function settingsOfExport(folder: string): Type.Static<typeof Settings> {
   const [, settings = 'null'] = /^findFilesInFolder\((.*)\)$/m.exec(readText(folder, SCRIPT_NAME)) ?? []
-  return checkSettings(JSON.parse(settings)).value ?? { base: '/' }
+  try {
+    return checkSettings(JSON.parse(settings)).value ?? { base: '/' }
+  } catch {
+    return { base: '/' } // a formatter has been at it
+  }
 }
 
 function relativeScript({ path, text }: TextFile, pages: TextFile[], place: GamePlace) {
