@@ -183,9 +183,9 @@ function endedByStop({ terminal_reason, subtype, is_error }: Fields): boolean {
   return asText(terminal_reason).startsWith('aborted') || (subtype === 'success' && is_error !== true)
 }
 
-function outcomeOf({ is_error, subtype, result, errors }: Fields): NativeTurnOutcome {
+function outcomeOf({ is_error, subtype, result, errors, api_error_status }: Fields): NativeTurnOutcome {
   if (is_error !== true && (typeof subtype !== 'string' || subtype === 'success'))
     return { status: 'completed' }
   const error = optionalText(result) || asList(errors).map(asText).join('\n')
-  return vendorFailure(error || `Claude Code ended the turn: ${asText(subtype)}`)
+  return vendorFailure(error || `Claude Code ended the turn: ${asText(subtype)}`, api_error_status)
 }

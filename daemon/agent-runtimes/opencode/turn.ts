@@ -96,7 +96,7 @@ export class OpenCodeTurn {
       case 'session.retry.scheduled':
         return this.sink.retryStart?.(retryDetails(data))
       case 'session.execution.failed':
-        return this.end(vendorFailure(withStatus(data.error)))
+        return this.end(vendorFailure(openCodeError(data.error), asRecord(data.error).status))
       case 'session.execution.interrupted':
         return this.end({ status: 'aborted', resumable: true })
       case 'session.execution.succeeded':
@@ -178,12 +178,6 @@ function bridgedName(name: string): string | undefined {
 function retryDetails({ attempt, at, error }: Fields) {
   const delayMs = Math.max(0, number(at) - Date.now())
   return definedOnly({ attempt: number(attempt) || undefined, delayMs, errorMessage: openCodeError(error) })
-}
-
-/** The status tells more about a provider's refusal than its words. */
-function withStatus(error: unknown): string {
-  const status = number(asRecord(error).status)
-  return (status >= 400 ? `${status}: ` : '') + openCodeError(error)
 }
 
 function openCodeError(error: unknown): string {

@@ -138,8 +138,8 @@ test('a result decides how the turn ends', async () => {
     [true, { is_error: true, result: 'API Error: 529 Busy.' }, { status: 'aborted', resumable: true }],
     [
       false,
-      { is_error: true, result: 'API Error: Request rejected (429) · Slow down' },
-      { status: 'failed', error: 'API Error: Request rejected (429) · Slow down', resumable: true },
+      { is_error: true, result: 'Weekly limit reached', api_error_status: 429 },
+      { status: 'failed', error: '429: Weekly limit reached', resumable: true },
     ],
   ] as const) {
     const turn = run()
