@@ -171,7 +171,7 @@ export function findFilesInFolder(game) {
   changeValue(Element.prototype, 'insertAdjacentHTML', 1, inMarkup)
   changeValue(self.Range.prototype, 'createContextualFragment', 0, inMarkup)
   changeValue(self.DOMParser.prototype, 'parseFromString', 0, inMarkup)
-  changeValue(document, 'write', 0, inMarkup)
+  changeValue(Document.prototype, 'write', 0, inMarkup)
 
   if (game.makesStyles) {
     // Code makes styles in many ways. Their pictures load when the page is drawn, which is after this.
