@@ -3,6 +3,7 @@ import { readFileSync, realpathSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vite'
 import manifest from './package.json' with { type: 'json' }
+import { basisTranscoder } from './scripts/basis-transcoder.ts'
 import { canvasCheckers } from './scripts/canvas-checkers.ts'
 import { stageChunks } from './scripts/stage-chunks.ts'
 
@@ -30,7 +31,7 @@ export default defineConfig({
   root: 'renderer',
   base: './',
   define: { 'import.meta.env.APP_VERSION': JSON.stringify(manifest.version) },
-  plugins: [canvasCheckers(), svgFramePolicy],
+  plugins: [canvasCheckers(), basisTranscoder(), svgFramePolicy],
   // Both are imported lazily. If Vite discovered them only then, it would reload the page in development.
   optimizeDeps: { include: ['@google/model-viewer', 'mediabunny'] },
   server: {

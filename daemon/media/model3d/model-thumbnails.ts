@@ -12,6 +12,8 @@ import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
 /** For all projects together. */
 const MAX_ENTRIES = 256
 const MAX_SIDE = 4096
+/** Another number makes all pictures anew: those of the first release may show another model. */
+const DRAWN_BY = 2
 /** The signature and the whole IHDR chunk. */
 const PNG_HEADER_BYTES = 33
 
@@ -27,7 +29,7 @@ export async function modelVersion(
   })
   if (mediaType !== 'model') throw new RequestError(400, 'Expected a 3D model')
   const { size, mtimeNs, ctimeNs, ino } = await stat(absolutePath, { bigint: true })
-  const identity = [project.id, absolutePath, size, mtimeNs, ctimeNs, ino].map(String)
+  const identity = [DRAWN_BY, project.id, absolutePath, size, mtimeNs, ctimeNs, ino].map(String)
   return createHash('sha256').update(JSON.stringify(identity)).digest('hex')
 }
 

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CloudConnectionState, CloudQuota } from '#shared/media/model3d/cloud-models.ts'
 import type { Asset } from './assets/asset.ts'
 import { filterAssets, type AssetFilters } from './assets/filter-assets.ts'
@@ -7,18 +7,21 @@ import { queueModelLoad } from './models3d/model-load-queue.ts'
 import { ThumbnailReader } from './thumbnail-reader.tsx'
 import { clampTrim, formatTrimTime, isWholeVideo, moveEdge, trimmedVideoFile } from './video-trim/trim.ts'
 
-test('two models load at a time, and one that plays by itself goes first', () => {
+test('one model loads at a time, one that plays by itself goes first, and none holds up the others for ever', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const started: string[] = []
   const load = (name: string, priority?: boolean) => queueModelLoad(() => started.push(name), priority)
-  const [a, , c] = [load('a'), load('b'), load('c')]
-  load('d')
-  load('e', true)
-  expect(started).toEqual(['a', 'b'])
-  c() // it never started, so it frees nothing
-  expect(started).toEqual(['a', 'b'])
+  const [a, b] = [load('a'), load('b')]
+  load('c')
+  load('d', true)
+  b() // it never started, so it frees nothing
+  expect(started).toEqual(['a'])
   a()
   a()
-  expect(started).toEqual(['a', 'b', 'e'])
+  expect(started).toEqual(['a', 'd'])
+  vi.advanceTimersByTime(20_000)
+  expect(started).toEqual(['a', 'd', 'c'])
 })
 
 test('a reader reads four pictures at a time and keeps the small ones', async () => {

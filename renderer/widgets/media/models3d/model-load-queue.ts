@@ -1,37 +1,42 @@
-/** With more concurrent loads each one is slower, and the page stutters. */
-const MAX_MODEL_LOADS = 2
+/** From then on the next one loads beside a model that doesn't end. */
+const LONGEST_TURN = 20_000
 
 interface ModelLoad {
   status: 'waiting' | 'loading' | 'done'
   start: () => void
+  timer?: ReturnType<typeof setTimeout>
 }
 
-let running = 0
+let isBusy = false
 const waiting: ModelLoad[] = []
 
 /**
- * Queues the loading of a 3D model; `priority` jumps the queue. Call the returned function when the model has loaded,
- * failed or is no longer wanted.
+ * Queues the loading of a 3D model; `priority` jumps the queue. One loads at a time, since all share the canvas from which
+ * their pictures are taken. Call the returned function when the model has loaded, failed or is no longer wanted.
  */
 export function queueModelLoad(start: () => void, priority = false): () => void {
   const load: ModelLoad = { status: 'waiting', start }
-  if (running < MAX_MODEL_LOADS) begin(load)
+  if (!isBusy) begin(load)
   else if (priority) waiting.unshift(load)
   else waiting.push(load)
 
-  return () => {
-    const { status } = load
-    load.status = 'done'
-    if (status === 'waiting') waiting.splice(waiting.indexOf(load), 1)
-    if (status !== 'loading') return
-    running -= 1
-    const next = waiting.shift()
-    if (next) begin(next)
-  }
+  return () => end(load)
 }
 
 function begin(load: ModelLoad) {
   load.status = 'loading'
-  running += 1
+  isBusy = true
+  load.timer = setTimeout(end, LONGEST_TURN, load)
   load.start()
+}
+
+function end(load: ModelLoad) {
+  const { status } = load
+  load.status = 'done'
+  clearTimeout(load.timer)
+  if (status === 'waiting') waiting.splice(waiting.indexOf(load), 1)
+  if (status !== 'loading') return
+  isBusy = false
+  const next = waiting.shift()
+  if (next) begin(next)
 }

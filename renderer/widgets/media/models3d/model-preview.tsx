@@ -13,7 +13,7 @@ import './texts.ts'
 /** Takes a picture of a model once it is on show. */
 export interface ThumbnailCapture {
   capture(viewer: ModelViewer): void
-  /** The model has loaded, so another one may load. */
+  /** The model has loaded out of sight, so another one may load. */
   settled(): void
   failed(): void
 }
@@ -188,13 +188,14 @@ function useViewerEvents(
   })
   useEffect(() => {
     if (!viewer) return
+    const isDrawn = () => viewer.loaded && viewer.modelIsVisible && !document.hidden
     const capture = () => {
-      if (viewer.loaded && viewer.modelIsVisible && !document.hidden) thumbnail?.capture(viewer)
+      if (isDrawn()) thumbnail?.capture(viewer)
     }
     const finish = () => {
       settle()
-      thumbnail?.settled()
-      capture()
+      if (isDrawn()) thumbnail?.capture(viewer)
+      else thumbnail?.settled()
       setState({ loaded: true, progress: 1 })
     }
     const advance = (event: Event) => {

@@ -30,7 +30,8 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
   #viewer?: ModelViewer
   /** Set when capturing is impossible; every listener then shows the live model. */
   #isLive = false
-  #releaseTurn = () => {}
+  /** While it has a turn, no other model loads or is drawn for its picture. */
+  #releaseTurn?: () => void
   #releaseFile = () => {}
 
   constructor(query: ModelThumbnailQuery) {
@@ -72,15 +73,21 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
   capture(viewer: ModelViewer) {
     if (this.#view.image || this.#viewer === viewer || this.#cancel.signal.aborted) return
     this.#viewer = viewer
-    this.#takeFrame(viewer).catch((error: unknown) => {
-      if (this.#cancel.signal.aborted) return
-      this.failed()
-      console.warn('Could not cache model thumbnail', error)
-    })
+    const take = () =>
+      void this.#takeFrame(viewer)
+        .catch((error: unknown) => {
+          if (this.#cancel.signal.aborted) return
+          this.failed()
+          console.warn('Could not cache model thumbnail', error)
+        })
+        .finally(() => this.settled())
+    if (this.#releaseTurn) take()
+    else this.#releaseTurn = queueModelLoad(take) // it was out of sight when it had loaded
   }
 
   settled() {
-    this.#releaseTurn()
+    this.#releaseTurn?.()
+    this.#releaseTurn = undefined
   }
 
   failed() {
@@ -92,7 +99,7 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
 
   dispose() {
     this.#cancel.abort()
-    this.#releaseTurn()
+    this.settled()
     this.#releaseFile()
     if (this.#view.image) URL.revokeObjectURL(this.#view.image)
   }
@@ -104,7 +111,7 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
       const model = await file.result
       if (!this.#cancel.signal.aborted) this.#change({ model })
     } catch (error) {
-      this.#releaseTurn()
+      this.settled()
       this.#releaseFile()
       if (!this.#cancel.signal.aborted) this.#change({ error: errorText(error) })
     }
@@ -119,7 +126,10 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
         this.#viewer = undefined // it is tried again once the model is in sight
         return
       }
-      const png = await viewer.toBlob({ mimeType: 'image/png', idealAspect: false })
+      // On a busy computer the viewer says that it has loaded before it has drawn.
+      while (!shownCanvas(viewer) && isCurrent()) await new Promise(requestAnimationFrame)
+      if (!isCurrent()) return
+      const png = await pictureOf(viewer)
       if (!isCurrent()) return
       if (!(await this.#showImage(png, viewer))) continue
 
@@ -166,6 +176,22 @@ export class ModelThumbnailCapture implements ThumbnailCapture {
       else listener(this.#isLive ? this.#view : {})
     }
   }
+}
+
+/** What the viewer shows: the canvas that all viewers share while it has that one, else a copy of its own. */
+function shownCanvas({ shadowRoot }: ModelViewer) {
+  const find = (selector: string) => shadowRoot!.querySelector<HTMLCanvasElement>(selector)
+  return find('#webgl-canvas') ?? find('canvas.show')
+}
+
+/** The viewer's own `toBlob` may read the shared canvas while that shows another model. */
+function pictureOf(viewer: ModelViewer): Promise<Blob> {
+  const shown = shownCanvas(viewer)!
+  const scale = shown.width / shown.offsetWidth // it is as large as the largest model on the page
+  const [width, height] = [viewer.offsetWidth, viewer.offsetHeight].map((side) => Math.ceil(side * scale))
+  const picture = new OffscreenCanvas(width!, height!)
+  picture.getContext('2d')!.drawImage(shown, 0, 0)
+  return picture.convertToBlob()
 }
 
 function hasVisiblePixels(image: HTMLImageElement) {

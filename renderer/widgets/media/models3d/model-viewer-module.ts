@@ -13,7 +13,6 @@ export interface ModelViewer extends HTMLElement {
   readonly paused: boolean
   play(): void
   pause(): void
-  toBlob(options: { mimeType: string; idealAspect: boolean }): Promise<Blob>
 }
 
 interface ModelViewerProps {
