@@ -99,9 +99,7 @@ async function createNativeSession(
       return commit
     },
     beforeTool: (tool) => calls.beforeReport(project.id, tool),
-    // The turn's end is the call's, too.
-    onUnreportedTool: (began) =>
-      void calls.callReported(project.id, { id: 'unreported', tool: 'bash', began }),
+    onUnreportedTool: (since) => calls.toolMayRun(project.id, since),
     turnNotice: () => readWorkspaceNotice(project),
     // The agent's own questions are no tool call of ours, so they get an entry of their own.
     requestUserInput: (request, { callId, ...options }) =>

@@ -30,7 +30,7 @@ export interface SessionFactoryServices {
     callEnds(projectId: string, callId: string): Promise<void>
     whileAsked<T>(projectId: string, callId: string, answer: () => Promise<T>): Promise<T>
     beforeReport(projectId: string, tool: string): Promise<void>
-    callReported(projectId: string, call: { id: string; tool: string; began: number }): Promise<void>
+    toolMayRun(projectId: string, since: number): void
     watch(projectId: string): Promise<void>
   }
   outsideSessions: OutsideSessions

@@ -6,6 +6,7 @@ import type { TurnRequest } from '#shared/agent/turn-request.ts'
 import type { ConversationTurn, ThreadItem } from '#shared/agent/turns.ts'
 import type { RuntimeEventType } from '#shared/core/contracts.ts'
 import type { RuntimeEvent } from '#shared/core/events.ts'
+import type { UndoRequest } from '#shared/history/api.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { follow } from '../support/follow-stream.ts'
@@ -124,10 +125,10 @@ export async function joinConversation(service: TestService, project: ProjectRec
         params: { ...params, turnId },
       }),
 
-    undo: (turn: ConversationTurn) =>
+    undo: (turn: ConversationTurn, body: UndoRequest = {}) =>
       service.call('POST /projects/:projectId/conversations/:conversationId/checkpoints/:checkpointId/undo', {
         params: { ...params, checkpointId: itemsOf(turn, 'userMessage')[0]!.checkpointId! },
-        body: {},
+        body,
       }),
 
     compact: () =>

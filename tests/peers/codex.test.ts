@@ -105,7 +105,8 @@ test.each([
     await chat.stop(turnId)
     const turn = await chat.finished()
     await expect.poll(commands).toEqual(earlier)
-    await chat.undo(turn)
+    // What changed just before the stop may be the person's, so the undo asks.
+    await chat.undo(turn, { conflicts: 'overwrite', expected: ['fox.txt'] })
     expect(chat.hasFile('fox.txt')).toBe(false)
   },
 )

@@ -59,8 +59,8 @@ export interface DriverContext {
   env: Record<string, string>
   /** An agent that can wait runs its tools only after this, so that the person's last changes aren't taken for its own. */
   beforeTool?: (tool: string) => Promise<void>
-  /** Call when a turn is stopped, if a tool may run since `began` that the agent hasn't reported yet. */
-  onUnreportedTool?: (began: number) => void
+  /** Call when a turn is stopped, if a tool may run since then that the agent hasn't reported yet. */
+  onUnreportedTool?: (since: number) => void
   /** Receives `undefined` once the driver has let go of the agent. */
   onNativeActivity?: (activity: NativeActivity | undefined) => void
   /** For generated configuration and staged Skills; removed when the session is disposed. */

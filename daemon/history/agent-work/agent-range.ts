@@ -28,10 +28,10 @@ export async function agentRange(
       const history = histories.get(path) ?? begun(from)
       const author = writerOf(path) ?? mark.author
       const next =
-        author === 'agent'
-          ? await changedByAgent(store, project, history, change)
-          : changedByOthers(history, change)
-      histories.set(path, next)
+        author === 'other'
+          ? changedByOthers(history, change)
+          : await changedByAgent(store, project, history, change)
+      histories.set(path, author === 'either' ? { ...next, isAsked: true } : next)
     }
   }
   leaveOutInTheWay(histories)

@@ -146,6 +146,22 @@ test("what a command changed before its report is the agent's, and what the pers
   ])
 })
 
+test('asks about what changed while a turn was stopped, and a tool may have run unreported', async () => {
+  const before = await snapshot()
+  await write('mine')
+  const since = (await changedAt('mine')) + 50
+  while ((await changedAt('saved at the stop')) < since) await write('saved at the stop')
+  work.toolMayRun('game', since)
+  const after = await snapshot()
+  await write('saved later')
+  const own = await work.rangeOf(project, { before, after })
+
+  expect(own!.asked).toEqual(['saved at the stop'])
+  expect(await store.diff(project, own!.before, own!.after)).toEqual([
+    { path: 'saved at the stop', kind: 'added' },
+  ])
+})
+
 test('what the person made is there to come back when an outside agent reads and then changes it', async () => {
   const before = await snapshot()
   await write('mine')

@@ -34,6 +34,12 @@ export interface ReportedCall {
   hasRun?: boolean
 }
 
+/** Who changed files in these periods. */
+interface Work {
+  author: Author
+  worked: Period[]
+}
+
 /**
  * Tells the agent's changes to a project from those that the person and other programs make during its turn. Snapshots
  * before and after each call that may write say when a file changed; of what the service writes itself, it knows for whom.
@@ -97,6 +103,7 @@ export class AgentWork {
     run.clock = clock
     const at = this.#now()
     for (const call of run.calls.keys()) note(run, { ended: call, at })
+    for (const period of run.unreported) period.to = Math.min(period.to, at)
     run.turnBegan = at
     await this.#add(run, commit, at)
     return commit
@@ -158,10 +165,22 @@ export class AgentWork {
     const isFirst = run.calls.size === 0
     if (!onlyReads && this.#mayWrite(tool)) {
       note(run, { call: id, since: hasRun ? 0 : (began ?? this.#now() - REPORT_DELAY) })
-      if (began !== undefined) run.last = run.last.then(() => this.#reviseMarks(run, began)).catch(() => {})
+      if (began !== undefined) {
+        // The watch has marked what the call changed before its report, as if others had.
+        const work: Work = { author: 'agent', worked: [{ from: began, to: Infinity }] }
+        run.last = run.last.then(() => this.#reviseMarks(run, marksOfTurn(run), work)).catch(() => {})
+      }
     }
     // What an outside agent reads, it may change so soon that the next mark comes too late.
     if (isFirst) await this.#mark(run)
+  }
+
+  /**
+   * A turn is stopped, and a tool may run since then that its agent never reports. Some editors save as the person turns
+   * to "Stop", so an undo asks about what has changed.
+   */
+  toolMayRun(projectId: string, since: number) {
+    this.#runs.get(projectId)?.unreported.push({ from: since, to: Infinity })
   }
 
   async callEnds(projectId: string, callId: string): Promise<void> {
@@ -195,8 +214,9 @@ export class AgentWork {
     const end = run.marks.findLastIndex(({ commit }) => commit === turn.after)
     const start = run.marks.slice(0, Math.max(end, 0)).findLastIndex(({ commit }) => commit === turn.before)
     if (start === -1) return undefined
-    const { writes } = run
     const marks = run.marks.slice(start, end + 1)
+    await this.#reviseMarks(run, marks, { author: 'either', worked: run.unreported })
+    const { writes } = run
     run.marks.splice(0, end)
     run.writes = writes.filter(({ at }) => at >= run.marks[0]!.began)
     return await agentRange(this.#store, project, { marks, writes })
@@ -250,20 +270,21 @@ export class AgentWork {
     const author = whoseTime(worked, previous?.ended ?? began, ended)
     const mark: Mark = { commit, author: author === 'both' ? 'other' : author, began, ended }
     note(run, { mark })
-    if (author === 'both' && previous) await this.#noteAgentsChanges(run, worked, [previous, mark])
+    if (author === 'both' && previous)
+      await this.#noteChanges(run, [previous, mark], { author: 'agent', worked })
   }
 
-  /** The watch has marked what a call changed before its report, as if others had. */
-  async #reviseMarks(run: Run, began: number) {
-    const marks = [...run.marks]
+  /** Notes who made those changes in a turn that its marks give to others. */
+  async #reviseMarks(run: Run, marks: Mark[], work: Work) {
     for (const [index, mark] of marks.entries()) {
-      if (mark.began <= run.turnBegan || mark.ended < began || mark.author === 'agent') continue
-      await this.#noteAgentsChanges(run, [{ from: began, to: this.#now() }], [marks[index - 1]!, mark])
+      const isLater = work.worked.some(({ from }) => from <= mark.ended)
+      if (index > 0 && isLater && mark.author === 'other')
+        await this.#noteChanges(run, [marks[index - 1]!, mark], work)
     }
   }
 
-  /** Notes what the agent changed between two marks, by the files' own times, when it worked in these periods. */
-  async #noteAgentsChanges(run: Run, worked: Period[], [previous, mark]: [Mark, Mark]) {
+  /** Notes what was changed between two marks in some periods, by the files' own times. */
+  async #noteChanges(run: Run, [previous, mark]: [Mark, Mark], { author, worked }: Work) {
     if (previous.commit === mark.commit) return
     const { gone, clock, project } = run
     const changes = await this.#store.changes(project, previous.commit, mark.commit)
@@ -276,7 +297,7 @@ export class AgentWork {
       gone,
       clock,
     }))
-      if (!writerOf(path)) note(run, { write: { path, author: 'agent', at } })
+      if (!writerOf(path)) note(run, { write: { path, author, at } })
   }
 
   #watcher(orderedBy: Author): WriteWatcher {
@@ -314,4 +335,8 @@ export class AgentWork {
   #now(): number {
     return (this.#latest = Math.max(Date.now(), this.#latest + 0.001))
   }
+}
+
+function marksOfTurn({ marks, turnBegan }: Run): Mark[] {
+  return marks.slice(marks.findLastIndex(({ began }) => began <= turnBegan))
 }

@@ -6,8 +6,8 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { type FileClock, SAME_CLOCK } from '../checkpoint-store/file-clock.ts'
 import { checkpointDirectory } from '../checkpoint-store/index.ts'
 
-/** "other" is the person, and every program that the agent doesn't run. */
-export type Author = 'agent' | 'other'
+/** "other" is the person, and every program that the agent doesn't run. What "either" may have changed, an undo asks about. */
+export type Author = 'agent' | 'other' | 'either'
 
 /** A snapshot taken during a run. What changed since the one before it has one author, but for what the writes tell. */
 export interface Mark {
@@ -61,6 +61,8 @@ export interface Run {
   turnBegan: number
   /** How often the agent has changed files, also in earlier runs. */
   agentChanges: number
+  /** When tools may have run that their agent never reports. */
+  unreported: Period[]
   /** When files went, as far as a watch has told. */
   gone: Map<string, number>
   /** The end of that watch. */
@@ -117,6 +119,7 @@ function emptyRun(project: ProjectRecord): Run {
     worked: [],
     turnBegan: 0,
     agentChanges: 0,
+    unreported: [],
     gone: new Map(),
     unwatch: undefined,
     last: Promise.resolve(),
