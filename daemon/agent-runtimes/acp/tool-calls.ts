@@ -46,7 +46,10 @@ export function mergeUpdate(call: AcpToolCall, update: Fields, ourTools: readonl
   if (Array.isArray(update.content)) call.content = update.content
   if (Array.isArray(update.locations))
     call.file = update.locations.map((each) => asRecord(each).path).find((path) => typeof path === 'string')
-  call.namedOurs ||= namesOurTool(call.title, ourTools) || namesOurTool(call.name ?? '', ourTools)
+  call.namedOurs ||=
+    namesOurTool(call.title, ourTools) ||
+    namesOurTool(call.name ?? '', ourTools) ||
+    isOurId(call.id, ourTools)
   // Agents report an input of `{}` until it has streamed in, which matches any bridge call without arguments.
   if (call.bridgeArgs && isRecord(call.rawInput) && !sameInput(call, call.bridgeArgs))
     call.bridgeArgs = undefined
@@ -60,6 +63,11 @@ function namesOurTool(title: string, tools: readonly string[]): boolean {
     (tool) =>
       trimmed.startsWith(`${tool} (${SERVER}`) || PREFIXES.some((prefix) => heads.includes(prefix + tool)),
   )
+}
+
+/** Gemini CLI names the tool only in the call's id: "mcp_brivalto_update_plan__…". */
+function isOurId(id: string, tools: readonly string[]): boolean {
+  return tools.some((tool) => PREFIXES.some((prefix) => id.startsWith(`${prefix}${tool}_`)))
 }
 
 /**

@@ -269,15 +269,17 @@ test.each([
   { isOurs: true, call: { title: 'Calling mcp_brivalto_update_plan({})', kind: 'fetch' } },
   { isOurs: true, call: { title: 'update_plan (brivalto MCP Server)' } },
   { isOurs: true, call: { title: 'Planning', name: 'brivalto.update_plan' } },
+  { isOurs: true, call: { toolCallId: 'mcp_brivalto_update_plan__1', title: 'update_plan(plan: [])' } },
   { isOurs: false, call: { title: 'brivalto_update_planet' } },
   { isOurs: false, call: { title: TRICK, rawInput: { command: TRICK } } },
   { isOurs: false, call: { title: TRICK, kind: 'execute' } },
   { isOurs: false, call: { title: 'Delete brivalto/update_plan', kind: 'delete' } },
 ])('$call is ours: $isOurs', async ({ isOurs, call }) => {
   const { turn, shown, ask } = permissionTurn(true)
-  turn.receive({ sessionUpdate: 'tool_call', toolCallId: 'call', title: call.title }) // the rest comes later
+  const { toolCallId = 'call', title } = call
+  turn.receive({ sessionUpdate: 'tool_call', toolCallId, title }) // the rest comes later
   expect(await ask(call)).toBe(isOurs ? 'allow_once' : 'reject_once')
-  turn.receive({ sessionUpdate: 'tool_call_update', toolCallId: 'call', status: 'completed' })
+  turn.receive({ sessionUpdate: 'tool_call_update', toolCallId, status: 'completed' })
   expect(shown).toHaveLength(isOurs ? 0 : 2)
 })
 
