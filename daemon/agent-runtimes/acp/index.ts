@@ -78,8 +78,22 @@ export class AcpDriver implements NativeDriver {
     await session.setMode(input.readOnly)
     const skills = await (this.#skills ??= stageAcpSkills(this.#context))
     signal.throwIfAborted()
-    const { instructions } = this.#context
-    return session.prompt(promptBlocks(input, { agentName: this.#agent.name, instructions, skills, session }))
+    const { instructions, sealed } = this.#context
+    const isNew = session.instruct === 'new'
+    const answer = await session.prompt(
+      promptBlocks(input, { agentName: this.#agent.name, instructions, skills, session }),
+    )
+    if (isNew && !sealed && !signal.aborted && session.toolsUse !== 'connected')
+      sink.text('no-tools', this.#noToolsNote(session.toolsUse))
+    return answer
+  }
+
+  /** The agent works on without our tools, so nothing else would tell the person. */
+  #noToolsNote(toolsUse: 'unsupported' | 'ignored'): string {
+    const { name } = this.#agent
+    const what = `**${name} has none of Brivalto’s tools:** boards, pictures, sound, questions and the plan.`
+    if (toolsUse === 'unsupported') return `${what} It doesn’t connect to MCP servers over HTTP.`
+    return `${what} Some agents load them only in folders that they trust. Start ${name} in a terminal in \`${this.#context.workspacePath}\`, trust the folder there, and begin a new conversation here. Trust also lets settings that came with the project run commands.`
   }
 
   async #ready(): Promise<AcpSession> {

@@ -3,7 +3,7 @@ import { errorMessage } from '#shared/core/error-message.ts'
 import { optionalText } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { redactCredentials } from '#shared/core/redaction/redact-credentials.ts'
-import { NativeSessionExpiredError, type DriverContext } from '../session/driver.ts'
+import { NativeSessionExpiredError, type BridgeRegistration, type DriverContext } from '../session/driver.ts'
 import { BRIDGE_SERVER_NAME, TOOL_PICKUP_MS } from '../session/tool-bridge.ts'
 import {
   acpChoices,
@@ -39,6 +39,7 @@ export class AcpSession {
   readonly #connection: AcpConnection
   readonly #lifetime = new AbortController()
   readonly #secrets: string[] = []
+  #tools: BridgeRegistration | undefined
   #capabilities: Fields = {}
   #choices: AcpChoices = {}
   #workingMode: string | undefined
@@ -63,6 +64,12 @@ export class AcpSession {
 
   get running(): boolean {
     return this.#connection.process.running && !this.#lifetime.signal.aborted
+  }
+
+  /** Some agents are offered our tools, but don't connect to them. */
+  get toolsUse(): 'connected' | 'ignored' | 'unsupported' {
+    if (!this.#tools) return 'unsupported'
+    return this.#tools.wasReached() ? 'connected' : 'ignored'
   }
 
   get acceptsImages(): boolean {
@@ -132,14 +139,14 @@ export class AcpSession {
   /** The agent connects once per session, so the token lasts as long as the process. Tools run only during a turn. */
   #lendTools(): object[] {
     if (asRecord(this.#capabilities.mcpCapabilities).http !== true) return []
-    const { url, token } = this.#context.httpBridge({
+    const { url, token } = (this.#tools = this.#context.httpBridge({
       signal: this.#lifetime.signal,
       listAll: true,
       active: () => this.#runningTurn() !== undefined,
       callSignal: () => this.#runningTurn()?.signal,
       onStart: (call) => this.#runningTurn()?.bridgeStarted(call),
       observe: (call, outcome) => this.#runningTurn()?.bridgeFinished(call, outcome),
-    })
+    }))
     this.#secrets.push(token)
     const headers = [{ name: 'Authorization', value: `Bearer ${token}` }]
     return [{ type: 'http', name: BRIDGE_SERVER_NAME, url, headers }]

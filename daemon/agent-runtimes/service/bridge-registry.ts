@@ -11,6 +11,7 @@ const NO_TURN = { code: -32_001, message: 'No turn of this conversation is runni
 interface Registered {
   bridge: ToolBridge
   handlers: BridgeHandlers
+  wasReached: boolean
 }
 
 /** The bridges that agents reach over HTTP, each behind a bearer token that lives only in memory. */
@@ -27,15 +28,16 @@ export class BridgeRegistry {
     const base = this.#bridgeUrl()
     if (!base) throw new Error('The daemon address is not known yet')
     const token = randomBytes(32).toString('base64url')
+    const registered = { bridge, handlers, wasReached: false }
     const revoke = () => {
       this.#bridges.delete(token)
       handlers.signal.removeEventListener('abort', revoke)
     }
     if (!handlers.signal.aborted) {
-      this.#bridges.set(token, { bridge, handlers })
+      this.#bridges.set(token, registered)
       handlers.signal.addEventListener('abort', revoke)
     }
-    return { url: base + BRIDGE_PATH, token, revoke }
+    return { url: base + BRIDGE_PATH, token, revoke, wasReached: () => registered.wasReached }
   }
 
   /** Revokes every token of a bridge. */
@@ -56,6 +58,7 @@ export class BridgeRegistry {
     const [, registered] = [...this.#bridges].find(([token]) => matchesBearerToken(header, token)) ?? []
     if (!registered) return { status: 401, body: { error: 'Unknown or revoked bridge token' } }
 
+    registered.wasReached = true
     const reply = await answerMcpBody(body, (message) => answer(registered, message))
     return reply ? { status: 200, body: reply } : { status: 202 }
   }

@@ -104,6 +104,8 @@ export interface BridgeHandlers {
 export interface BridgeRegistration {
   url: string
   token: string
+  /** Whether the agent has connected. */
+  wasReached: () => boolean
   revoke: () => void
 }
 

@@ -152,6 +152,24 @@ test('sets the model, level and mode that the session offers', async () => {
   expect(await working.outcome).toEqual({ status: 'aborted', resumable: true })
 })
 
+test.each([
+  { capabilities: { mcpCapabilities: { http: true } }, reason: 'Some agents load them only in folders' },
+  { capabilities: {}, reason: 'It doesn’t connect to MCP servers over HTTP.' },
+])('an agent without our tools is told of once: $reason', async ({ capabilities, reason }) => {
+  const { run, launched } = await rigWith()
+  const first = run()
+  const tool = await greet(launched(), capabilities)
+  await answer(tool, 'session/new', { sessionId: 'main' })
+  await answer(tool, 'session/prompt')
+  expect(await first.outcome).toEqual({ status: 'completed' })
+  expect(first.shown).toEqual([['text', 'no-tools', expect.stringContaining(reason)]])
+
+  const second = run()
+  await answer(tool, 'session/prompt')
+  await second.outcome
+  expect(second.shown).toEqual([])
+})
+
 test('a continued session skips its history, and is told what the protocol has no place for', async () => {
   const skillDirectories = [join(await folderWith({ 'sprites/SKILL.md': 'Draw' }), 'sprites')]
   const { run, launched, context } = await rigWith({ resume: 'main', skillDirectories })
