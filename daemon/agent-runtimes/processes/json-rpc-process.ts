@@ -1,4 +1,5 @@
 import { errorMessage } from '#shared/core/error-message.ts'
+import { optionalText } from '#shared/core/outside-values.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { cliProbeError } from '../compatibility.ts'
@@ -96,7 +97,9 @@ export class JsonRpcProcess {
   #settle({ id, result, error }: Record<string, unknown>) {
     const pending = typeof id === 'number' ? this.#pending.get(id) : undefined
     if (!isRecord(error)) return pending?.resolve(result)
-    const message = error.message ?? `${this.name} request failed`
+    // Some agents put "Internal error" in the message, and the reason here.
+    const { details } = asRecord(error.data)
+    const message = optionalText(details) || (error.message ?? `${this.name} request failed`)
     const failure = cliProbeError(this.name, typeof message === 'string' ? message : JSON.stringify(message))
     pending?.reject(this.requestError(failure, typeof error.code === 'number' ? error.code : undefined))
   }

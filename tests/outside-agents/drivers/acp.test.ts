@@ -170,6 +170,16 @@ test.each([
   expect(second.shown).toEqual([])
 })
 
+test('a failure is told with its details', async () => {
+  const { run, launched } = await rigWith()
+  const { outcome } = run()
+  const tool = await greet(launched())
+  await answer(tool, 'session/new', { sessionId: 'main' })
+  const data = { details: 'Incorrect API key' }
+  await answer(tool, 'session/prompt', { error: { code: -32_603, message: 'Internal error', data } })
+  expect(await outcome).toEqual({ status: 'failed', error: 'Incorrect API key' })
+})
+
 test('a continued session skips its history, and is told what the protocol has no place for', async () => {
   const skillDirectories = [join(await folderWith({ 'sprites/SKILL.md': 'Draw' }), 'sprites')]
   const { run, launched, context } = await rigWith({ resume: 'main', skillDirectories })
