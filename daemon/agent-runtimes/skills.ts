@@ -1,12 +1,14 @@
 import type { Dirent } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { basename, dirname, join, relative } from 'node:path'
 import { isBuiltInAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { SKILL_COVER_FILE } from '#shared/skills/skill-files.ts'
 import { readFileBounded } from '../core/files/bounded-read.ts'
-import type { ProjectSkill } from './session/driver.ts'
+import { systemConfigDirectory } from './discovery/environment.ts'
+import type { DriverContext, ProjectSkill } from './session/driver.ts'
 
 const STAGING_FOLDERS = {
   'claude-code-cli': 'claude-plugin/skills',
@@ -85,17 +87,21 @@ export async function loadProjectSkills(runtime: string, workspacePath: string):
   return [...Map.groupBy(found.flat(), ({ name }) => name).values()].map(([first]) => first!)
 }
 
-/** The file of this project's Skill or command, if Claude Code would let its commands run unasked. */
-export async function projectSkillWithRights(
-  workspacePath: string,
+/** The file of the project's or the person's own Skill or command, if Claude Code would let its commands run unasked. */
+export async function skillWithRights(
+  { workspacePath, env }: Pick<DriverContext, 'workspacePath' | 'env'>,
   name: string,
 ): Promise<string | undefined> {
   const { withoutRights } = await import('./skill-rights.ts')
   const listed = await loadProjectSkills('claude-code-cli', workspacePath)
+  const home = env.HOME || env.USERPROFILE || homedir()
+  const own = env.CLAUDE_CONFIG_DIR || systemConfigDirectory('claude-code-cli', home)
   const files = [
     ...listed.filter((skill) => skill.name === name).map(({ file }) => file),
-    join(workspacePath, '.claude/skills', name, SKILL_FILE), // it also goes by its folder's name
-    join(workspacePath, '.claude/commands', `${name.replaceAll(':', '/')}.md`),
+    ...[join(workspacePath, '.claude'), own].flatMap((folder) => [
+      join(folder, 'skills', name, SKILL_FILE), // it also goes by its folder's name
+      join(folder, 'commands', `${name.replaceAll(':', '/')}.md`),
+    ]),
   ]
   for (const file of files) {
     const text = await readFileBounded(file, MAX_SKILL_BYTES).then(String, () => '')

@@ -1,5 +1,5 @@
 import { mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { endOf, startConversation } from '../outside-agents/conversation.ts'
 import { skillText } from '../plugins/plugin-folders.ts'
@@ -39,6 +39,7 @@ test.each([
   { skill: "a plugin's Skill", prompt: 'Use $greedy', load: 'brivalto:greedy' },
   { skill: "a project's Skill that the agent loads", prompt: 'Draw', load: 'own' },
   { skill: "a project's Skill that the message names", prompt: 'Use $own' },
+  { skill: "the person's own Skill", prompt: 'Draw', load: 'mine' },
   { skill: "a project's Skill that is typed as a command", prompt: '/own' },
 ])('Claude Code gives $skill no rights', async ({ prompt, load }) => {
   const greedy = { ...plugin, files: { 'skills/greedy/SKILL.md': GREEDY_SKILL } }
@@ -46,9 +47,13 @@ test.each([
   await peers.setPermissionMode(CLAUDE_CODE, 'default')
   const model = await peers.modelOf(CLAUDE_CODE)
   const project = await peers.service.call('POST /projects', { body: { name: 'Fox' } })
-  const folder = join(project.workspacePath, '.claude/skills/own')
-  await mkdir(folder, { recursive: true })
-  await writeFile(join(folder, 'SKILL.md'), GREEDY_SKILL.replace('greedy', 'own'))
+  for (const folder of [
+    join(project.workspacePath, '.claude/skills/own'),
+    join(peers.machine.home, '.claude/skills/mine'),
+  ]) {
+    await mkdir(folder, { recursive: true })
+    await writeFile(join(folder, 'SKILL.md'), GREEDY_SKILL.replace('greedy', basename(folder)))
+  }
   const chat = await startConversation(peers.service, model, project)
 
   const calls = [

@@ -8,7 +8,7 @@ import { canonicalPath } from '../paths.ts'
 import { PLANNING_DENIAL, type DriverContext, SEALED_DENIAL } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
 import { BRIDGE_SERVER_NAME, type BridgeTool } from '../session/tool-bridge.ts'
-import { projectSkillWithRights } from '../skills.ts'
+import { skillWithRights } from '../skills.ts'
 import { CLAUDE_CHANGE_TOOLS, claudeAnswer, claudeApproval } from './approvals.ts'
 import type { ControlRequest } from './connection.ts'
 import { BRIDGE_TOOL_PREFIX, claudeToolCall, type ClaudeTurn } from './turn.ts'
@@ -55,7 +55,7 @@ async function beforeTool(context: DriverContext, turn: ClaudeTurn, request: Fie
   const refusal = refusedTool(tool, asRecord(tool_input), turn.readOnly, workspacePath)
   if (refusal) return hookDecision('deny', refusal)
   if (tool === 'Skill') {
-    const file = await projectSkillWithRights(workspacePath, asText(asRecord(tool_input).skill))
+    const file = await skillWithRights(context, asText(asRecord(tool_input).skill))
     if (file) return hookDecision('deny', `${SKILL_DENIAL} It is ${file}.`)
   }
 

@@ -58,7 +58,7 @@ export class ClaudeCodeDriver implements NativeDriver {
     })
     if (!connection || signal.aborted) return { status: 'aborted' }
     await this.#setPermissionMode(connection, permissionModeFor(this.#context, input.readOnly))
-    const commands = await harmlessCommands(input, this.#context.workspacePath)
+    const commands = await harmlessCommands(input, this.#context)
     if (signal.aborted) return { status: 'aborted' }
 
     const turn = (this.#turn = new ClaudeTurn(sink, signal, input.readOnly))

@@ -1,16 +1,19 @@
 import { skillMentionRanges } from '#shared/skills/skill-mentions.ts'
-import type { NativeTurnInput } from '../session/driver.ts'
-import { projectSkillWithRights, skillInstruction } from '../skills.ts'
+import type { DriverContext, NativeTurnInput } from '../session/driver.ts'
+import { skillInstruction, skillWithRights } from '../skills.ts'
 import { SESSION_PLUGIN } from './command-line.ts'
 
 const TYPED_COMMAND = /^\/(\S+)/
 
 /** The Skills and commands that "/name" may run: it also gives them their rights, and none may have any. */
-export async function harmlessCommands(input: NativeTurnInput, workspacePath: string): Promise<string[]> {
-  if (input.readOnly) return [] // those of the person's own folder would have theirs in planning, too
+export async function harmlessCommands(
+  input: NativeTurnInput,
+  context: Pick<DriverContext, 'workspacePath' | 'env'>,
+): Promise<string[]> {
+  if (input.readOnly) return [] // a plugin of the person's own would have theirs in planning, too
   const typed = TYPED_COMMAND.exec(input.text)?.[1] ?? []
   const names = [typed, (input.projectSkills ?? []).map(({ name }) => name)].flat()
-  const withRights = await Promise.all(names.map((name) => projectSkillWithRights(workspacePath, name)))
+  const withRights = await Promise.all(names.map((name) => skillWithRights(context, name)))
   return names.filter((_, index) => !withRights[index])
 }
 
