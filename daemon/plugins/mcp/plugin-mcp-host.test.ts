@@ -89,7 +89,7 @@ test.each<{ texts: string[]; data: unknown; isRepeated: boolean }>([
   { texts: ['5'], data: { result: '5' }, isRepeated: true },
   { texts: ['x', '{"y":1}'], data: { result: ['x', { y: 1 }] }, isRepeated: true },
   { texts: ['x'], data: { result: ['x'] }, isRepeated: true },
-  { texts: ['Sunny'], data: { weather: 'Sunny' }, isRepeated: false },
+  { texts: ['Sunny'], data: { weather: 'Sunny', wind: 3 }, isRepeated: false },
   { texts: ['1 found', '{"a":1}'], data: { a: 1 }, isRepeated: false },
   { texts: [], data: { result: [] }, isRepeated: false },
 ])('what a server says as text isn’t repeated as data: $texts, $data', ({ texts, data, isRepeated }) => {

@@ -12,9 +12,10 @@ export interface CallResult {
 export function withoutRepetition(result: CallResult): CallResult {
   const { content, structuredContent: data, ...rest } = result
   const texts = (Array.isArray(content) ? content : []).flatMap(({ text }) => text ?? [])
-  // Python's servers put whatever isn't an object into a `result`.
-  const isWrapped = isRecord(data) && Object.keys(data).join() === 'result'
-  return isSaid(data, texts) || (isWrapped && isSaid(data.result, texts)) ? { ...rest, content } : result
+  // Structured content must be an object, so a text or a list stands in its only member.
+  const members = isRecord(data) ? Object.values(data) : []
+  const isRepeated = isSaid(data, texts) || (members.length === 1 && isSaid(members[0], texts))
+  return isRepeated ? { ...rest, content } : result
 }
 
 /** Whether the texts are the value, or its items one by one. */
