@@ -152,7 +152,10 @@ function forPerson(text: string) {
 
 async function callProxy(session: ProxySession, input: object, timeout: number) {
   const signal = AbortSignal.timeout(timeout)
-  const call = () => session.tool.execute(randomUUID(), input, signal, undefined, undefined as never)
+  const call = () =>
+    session.tool.execute(randomUUID(), input, signal, undefined, undefined as never).catch((error) => {
+      throw signal.aborted ? new Error("The MCP server didn't answer in time.", { cause: error }) : error
+    })
   let answer = await call()
   // While the adapter starts, each call waits half a minute for it.
   while ((answer.details as McpDetails).error === 'init_timeout') answer = await call()
