@@ -9,6 +9,9 @@ import type { ChangedTurn, UndoneFiles } from '../../history/checkpoint-routes/s
 import { isMergeable } from '../../history/checkpoint-store/canvas-merge.ts'
 
 type Branch = readonly SessionEntry[]
+/** What each entry of a branch records of an undo. */
+type Records = (StoredCheckpointUndone | undefined)[]
+type Target = [path: string, source: string]
 
 /** What has been undone of a turn. */
 export function undoState(branch: Branch, checkpointId: string): StoredCheckpointUndone | undefined {
@@ -19,31 +22,55 @@ export function undoState(branch: Branch, checkpointId: string): StoredCheckpoin
 }
 
 /** The same for all turns. */
-function undoStates(branch: Branch): Map<string, StoredCheckpointUndone> {
-  const states = branch.map(undoOf).filter((state) => state !== undefined)
+function undoStates(records: Records): Map<string, StoredCheckpointUndone> {
+  const states = records.filter((state) => state !== undefined)
   return new Map(states.map((state) => [state.checkpoint, state]))
 }
 
-/** The turns that came after the state that an undo of this turn goes back to, or a reapply of what was `undone`. */
+/**
+ * The turns that came after the state that an undo of this turn goes back to, or a reapply of what was `undone`. To a
+ * reapply, those that have been reapplied since then are later, too.
+ */
 export function laterTurns(
   branch: Branch,
   checkpointId: string,
   undone?: StoredCheckpointUndone,
 ): ChangedTurn['later'] {
+  const records = branch.map(undoOf)
   const targets = Object.entries(undone?.reapply ?? {})
   const since = undone
-    ? Math.min(...targets.map((target) => undoneAt(branch, checkpointId, target)))
+    ? Math.min(...targets.map((target) => undoneAt(records, checkpointId, target)))
     : branch.findIndex(({ id }) => id === checkpointId)
-  const states = undoStates(branch)
-  const checkpoints = branch
-    .slice(since + 1)
-    .filter((entry) => entry.type === 'custom' && entry.customType === CHECKPOINT_ENTRY)
-  return checkpoints.flatMap(({ id: checkpoint }) => {
-    const range = turnRange(branch, checkpoint)
+  const states = undoStates(records)
+  const returned = returnedFiles(records, checkpointId, targets)
+  return branch.flatMap((entry, at) => {
+    if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_ENTRY) return []
+    const checkpoint = entry.id
+    const files = at > since ? undefined : returned.get(checkpoint)
+    const range = at > since || files ? turnRange(branch, checkpoint) : undefined
     const state = states.get(checkpoint)
     if (!range || (state && !state.reapply)) return []
-    return { checkpoint, range, undone: Object.keys(state?.reapply ?? {}) }
+    return { checkpoint, range, undone: Object.keys(state?.reapply ?? {}), ...(files && { returned: files }) }
   })
+}
+
+/** By turn, the files that were reapplied after the targets were undone. A board or a document holds both. */
+function returnedFiles(records: Records, checkpointId: string, targets: Target[]): Map<string, string[]> {
+  const states = undoStates(records)
+  const returned = new Map<string, string[]>()
+  for (const group of Map.groupBy(targets, ([, source]) => source).values()) {
+    const undone = undoneAt(records, checkpointId, group[0]!)
+    // One undo may have recorded several turns.
+    const isBefore = (record: Records[number], at: number) =>
+      at < undone && record?.previous !== records[undone]!.previous
+    const earlier = undoStates(records.slice(0, records.findLastIndex(isBefore) + 1))
+    const paths = group.map(([path]) => path).filter((path) => !isMergeable(path))
+    for (const [checkpoint, { reapply }] of earlier) {
+      const files = paths.filter((path) => reapply?.[path] && !states.get(checkpoint)!.reapply?.[path])
+      if (files.length > 0) returned.set(checkpoint, [...(returned.get(checkpoint) ?? []), ...files])
+    }
+  }
+  return returned
 }
 
 /**
@@ -57,18 +84,19 @@ export function otherStates(
   undone?: StoredCheckpointUndone,
 ): StoredCheckpointUndone[] {
   const { previous, taken = [], overwritten = [] } = files
-  const states = undoStates(branch)
+  const records = branch.map(undoOf)
+  const states = undoStates(records)
   const changed = new Set<string>()
 
   const returned = Object.entries(undone?.reapply ?? {}).filter(([path]) => !files.reapply?.[path])
   for (const [checkpoint, state] of states) {
     const { reapply, kept, left } = state
     if (checkpoint === checkpointId || !reapply) continue
-    const isBack = ([path, source]: [string, string]) => {
+    const isBack = ([path, source]: Target) => {
       const own = reapply[path]
       if (own === undefined || own === source) return own !== undefined
       const isLater =
-        undoneAt(branch, checkpoint, [path, own]) > undoneAt(branch, checkpointId, [path, source])
+        undoneAt(records, checkpoint, [path, own]) > undoneAt(records, checkpointId, [path, source])
       // Of a board or a document, only what the same undo took comes back with it. A whole file has all that was in it.
       const isTaken = isMergeable(path) ? left?.[own] === undone?.left?.[source] : overwritten.includes(path)
       return isLater && isTaken
@@ -93,13 +121,6 @@ export function otherStates(
 }
 
 /** The entry with which a file of a turn was undone from this snapshot. */
-function undoneAt(
-  branch: Branch,
-  checkpointId: string,
-  [path, source]: [path: string, source: string],
-): number {
-  return branch.findIndex((entry) => {
-    const state = undoOf(entry)
-    return state?.checkpoint === checkpointId && state.reapply?.[path] === source
-  })
+function undoneAt(records: Records, checkpointId: string, [path, source]: Target): number {
+  return records.findIndex((state) => state?.checkpoint === checkpointId && state.reapply?.[path] === source)
 }

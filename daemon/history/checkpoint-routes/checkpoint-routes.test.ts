@@ -30,7 +30,6 @@ async function startProject(turns: Record<string, string>[] = []) {
   const writes = new ProjectWrites({ warn() {} })
   const snapshot = (project: ProjectRecord) => writes.snapshot(project.id, () => store.snapshot(project))
   const fixture = await startAgentFixture(await temporaryFolder(), {
-    steps: turns.flatMap(writing),
     manager: {
       checkpoints: {
         snapshot,
@@ -70,18 +69,21 @@ async function startProject(turns: Record<string, string>[] = []) {
   for (const route of [...routes, 'conversations', 'conversations/:conversationId/turns']) {
     server.all(`/projects/:projectId/${route}`, async () => ({ done: true }))
   }
-  for (const prompt of turns.keys()) {
-    await agents.prompt(project, conversation, { prompt: `Turn ${prompt}` }).result
+  const takeTurn = async (files: Record<string, string>) => {
+    fixture.models.reply(...writing(files))
+    await agents.prompt(project, conversation, { prompt: 'Go on' }).result
     await agents.turnsClosed(project.id)
   }
+  for (const files of turns) await takeTurn(files)
 
   const request = async (method: 'GET' | 'POST' | 'DELETE', path: string, options = {}) => {
     const reply = await server.inject({ method, url: `/projects/game/${path}`, ...options })
     return { status: reply.statusCode, body: reply.body && reply.json(), headers: reply.headers }
   }
-  const checkpoints = published
-    .filter((event) => event.type === 'checkpoint.created')
-    .map(({ data }) => data.checkpointId)
+  const checkpoints = () =>
+    published.filter((event) => event.type === 'checkpoint.created').map(({ data }) => data.checkpointId)
+  const turn = (index: number) =>
+    `conversations/${conversation.summary.id}/checkpoints/${checkpoints()[index]}`
   return {
     ...fixture,
     store,
@@ -90,7 +92,17 @@ async function startProject(turns: Record<string, string>[] = []) {
     server,
     playAgain,
     request,
-    turn: (index: number) => `conversations/${conversation.summary.id}/checkpoints/${checkpoints[index]}`,
+    takeTurn,
+    turn,
+    /** Does a step such as "undo 1", and returns it with whether it asked before it overwrote something. */
+    overwrite: async (step: string) => {
+      const [direction, index] = step.split(/[ ,]/)
+      const url = `${turn(Number(index))}/${direction}`
+      const { status, body } = await request('POST', url)
+      const payload = { conflicts: 'overwrite', expected: body.conflicts }
+      if (status === 409) expect(await request('POST', url, { payload })).toMatchObject({ status: 200 })
+      return `${direction} ${index}${status === 409 ? ', asked' : ''}`
+    },
     write: (path: string, content: string) => writeFile(join(project.workspacePath, path), content),
     files: async () => {
       const names = (await readdir(project.workspacePath)).filter((name) => !name.startsWith('.')).sort()
@@ -275,19 +287,33 @@ describe('undoing a turn', () => {
     const read = (name: string) => readFile(join(game.project.workspacePath, name), 'utf8').catch(() => '')
     const found: string[][] = []
     for (const [step] of steps) {
-      const [direction, turn] = step!.split(/[ ,]/)
-      const url = `${game.turn(Number(turn))}/${direction}`
-      const { status, body } = await game.request('POST', url)
-      const payload = { conflicts: 'overwrite', expected: body.conflicts }
-      if (status === 409) expect(await game.request('POST', url, { payload })).toMatchObject({ status: 200 })
+      const done = await game.overwrite(step!)
       const [a, b, drawn] = await Promise.all(['a', 'b', path].map(read))
       const nodes: { id: string; data: { text: string } }[] = JSON.parse(drawn!).nodes
       found.push([
-        `${direction} ${turn}${status === 409 ? ', asked' : ''}`,
+        done,
         `a${a}${b && ` b${b}`}`,
         nodes.map(({ id, data }) => id + data.text).join(' '),
         (await game.undone()).join(' '),
       ])
+    }
+    expect(found).toEqual(steps)
+  })
+
+  test('switches between two turns by reapplying one in place of the other', async () => {
+    await using game = await startProject([{ a: '0' }, { a: '1' }])
+    await game.write('a', '1 and mine')
+    await game.overwrite('undo 1')
+    await game.takeTurn({ a: '2' })
+    const found: string[][] = []
+    const steps = [
+      ['reapply 1, asked', '1 and mine', 'applied applied 0'],
+      ['reapply 2', '2', 'applied 0 applied'],
+      ['reapply 1', '1 and mine', 'applied applied 0'],
+    ]
+    for (const [step] of steps) {
+      const done = await game.overwrite(step!)
+      found.push([done, (await game.files()).a!, (await game.undone()).join(' ')])
     }
     expect(found).toEqual(steps)
   })

@@ -43,7 +43,15 @@ export interface ChangedTurn {
   range: TurnRange
   undone?: StoredCheckpointUndone
   /** The turns that came after what comes back now, each with the files that are undone there already. */
-  later: { checkpoint: string; range: TurnRange; undone: string[] }[]
+  later: LaterTurn[]
+}
+
+export interface LaterTurn {
+  checkpoint: string
+  range: TurnRange
+  undone: string[]
+  /** Of an earlier turn: the files that were reapplied after those that come back now were undone. */
+  returned?: string[]
 }
 
 /** Calls `record` once the files are changed, while they can still be changed back should it fail. */

@@ -14,24 +14,26 @@ interface Overwriting extends Pick<ChangedTurn, 'later'> {
 }
 
 /**
- * What was taken from later turns together with the files that the person agreed to overwrite. Of a board or a document, a
- * turn loses only what was overwritten of its own.
+ * What was taken from later turns together with the files that the person agreed to overwrite, and from earlier ones with
+ * files that were reapplied in place of what comes back. Of a board or a document, a turn loses only what was overwritten
+ * of its own.
  */
 export async function takenWork(
   store: CheckpointStore,
   project: ProjectRecord,
   { later, overwritten, previous, left, source }: Overwriting,
 ): Promise<TakenWork[]> {
-  if (overwritten.length === 0 || later.length === 0) return []
+  const losing = later.filter(({ returned = overwritten }) => returned.length > 0)
+  if (losing.length === 0) return []
   const changes = new Map((await store.changes(project, previous, left)).map((each) => [each.path, each]))
-  const works = later.map(async ({ checkpoint, range, undone }) => {
+  const works = losing.map(async ({ checkpoint, range, undone, returned = overwritten }) => {
     const own = await store.changes(project, range.before, range.after)
     const applied = own.filter(({ path }) => !undone.includes(path) && !isNeverConflict(path))
     const whole: string[] = []
     const parts: OtherFiles = new Map()
     let kept = applied.length
     for (const each of applied) {
-      const change = overwritten.includes(each.path) && changes.get(each.path)
+      const change = returned.includes(each.path) && changes.get(each.path)
       const loss = change && (await lossOf(store, project, each, change))
       if (!loss) continue
       if (loss.isWhole) kept--

@@ -188,7 +188,8 @@ async function undoFiles(
     const overwritten = result.conflicts.filter(isOverwritten)
     const isWaiting = isReapply && Object.keys(waiting).length > 0
     const hasUndone = !isReapply && result.changed.length > 0
-    const commit = isWaiting || hasUndone || overwritten.length > 0 ? await now() : undefined
+    const mayTake = overwritten.length > 0 || later.some(({ returned }) => returned)
+    const commit = isWaiting || hasUndone || mayTake ? await now() : undefined
     const taken = commit && (await takenWork(store, project, { later, overwritten, ...result, left: commit }))
     const recorded = {
       ...result,
