@@ -461,9 +461,12 @@ test('a restore cut off at its very end is recovered with its conversation', asy
   expect(await talk()).toEqual(rewound)
 })
 
-test('an undo cut off at its very end is taken back whole', async () => {
+test("an undo cut off at its very end is taken back whole, also when the computer's clock was ahead before", async () => {
   await using game = await startProject([{ a: '1' }])
   const { project, store } = game
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1e9 })
+  for (const direction of ['undo', 'reapply']) await game.request('POST', `${game.turn(0)}/${direction}`)
+  vi.useRealTimers()
   const previous = await store.snapshot(project)
   const began = new Date()
   await game.request('POST', `${game.turn(0)}/undo`)
@@ -473,9 +476,7 @@ test('an undo cut off at its very end is taken back whole', async () => {
 
   expect((await game.request('POST', 'checkpoints/unfinished/restore')).status).toBe(204)
   expect(await game.files()).toEqual({ a: '1' })
-  expect((await game.request('POST', `${game.turn(0)}/reapply`)).body).toEqual({
-    error: 'There are no undone changes to reapply',
-  })
+  expect(await game.undone()).toEqual(['applied'])
   expect((await game.request('POST', `${game.turn(0)}/undo`)).body).toMatchObject({ changed: ['a'] })
 })
 

@@ -69,19 +69,17 @@ export async function findRewound(
     const branch = (await conversations.view(project, conversation)).getBranch()
     // The first of them: an undo also records what it took from other turns.
     const record = branch.find(
-      (entry) => RECORDS.has(entry.customType) && !(Date.parse(entry.timestamp ?? '') < since),
+      (entry) => foundBy(entry) === unfinished && !(Date.parse(entry.timestamp ?? '') < since),
     )
-    if (record && foundBy(record) === unfinished) return { conversation, entry: record.id }
+    if (record) return { conversation, entry: record.id }
   }
   return undefined
 }
 
-const RECORDS = new Set<string | undefined>([CHECKPOINT_RESTORED_ENTRY, CHECKPOINT_UNDONE_ENTRY])
-
 /** The snapshot of the workspace as a recorded restore or undo found it. */
 function foundBy({ customType, data }: SessionEntry): unknown {
   if (customType === CHECKPOINT_UNDONE_ENTRY) return parseStoredCheckpointUndone(data)?.previous
-  return isRecord(data) ? data.undo : undefined
+  return customType === CHECKPOINT_RESTORED_ENTRY && isRecord(data) ? data.undo : undefined
 }
 
 export async function findConversation(
