@@ -420,6 +420,11 @@ describe('undoing a turn', () => {
     await expect(checkpoints.undo(project, range)).rejects.toMatchObject({ conflicts: ['edited'] })
     await checkpoints.undo(project, range, { conflicts: { overwrite: ['edited'] } })
     expect(await workspace()).toMatchObject({ edited: '1', added: '2' })
+
+    await write({ edited: 'all of it' })
+    const cleared = { ...range, start: '0'.repeat(40) }
+    await checkpoints.undo(project, cleared, { conflicts: { overwrite: ['edited'] } })
+    expect(await workspace()).toMatchObject({ edited: "the agent's, then mine" })
   })
 
   test('needs leave for every file that was changed again', async () => {

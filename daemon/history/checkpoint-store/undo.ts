@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { nodeOnBoard } from '#shared/history/node-on-board.ts'
 import { parents } from '../../core/files/slash-path.ts'
 import type { TurnRange } from '../checkpoint-extension.ts'
+import { hasObjectFile } from '../checkpoint-objects/index.ts'
 import {
   applyChanges,
   type ApplyRequest,
@@ -295,7 +296,8 @@ async function wholeStart(
   { before, asked = [], start }: TurnRange,
 ): Promise<StoredSnapshot | undefined> {
   const paths = asked.filter((path) => !isMergeable(path))
-  if (!start || paths.length === 0) return undefined
+  // Of an edited message, the history from before its first attempt may be cleared.
+  if (!start || paths.length === 0 || !hasObjectFile(store, start)) return undefined
   const [{ tree }] = (await readSnapshots(store, start)) as [StoredSnapshot]
   const files = await Promise.all(
     paths.map(async (path) => [path, await storedFile(store, tree, path)] as const),
