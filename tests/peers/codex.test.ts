@@ -4,6 +4,9 @@ import { startPeers } from './harness.ts'
 import { turnScenes } from './scenes.ts'
 import { CODEX } from './tools.ts'
 
+/** How Codex tells its model how long a script may wait. By default it asks again after 30 seconds. */
+const PATIENT_SCRIPTS = /asks `exec` to yield early if .{0,40} Defaults to 3600000 ms/
+
 turnScenes(CODEX)
 
 test('a changed permission mode holds for a thread that stayed loaded in a shared server', async () => {
@@ -52,8 +55,7 @@ test("its model's script calls our tool, and waits for the person without asking
   peers.script({ calls: [{ name: 'exec', args: source }] }, { text: 'Crimson, then.' })
   await chat.send('Choose a colour')
   const { requestId } = await chat.nextItem('userInputRequest')
-  // How long it may wait: by default, Codex asks again after 30 seconds.
-  expect(peers.lastRequest()).toMatch(/asks `exec` to yield early if .{0,40} Defaults to 3600000 ms/)
+  expect(peers.lastRequest()).toMatch(PATIENT_SCRIPTS)
   await peers.service.call('POST /projects/:projectId/conversations/:conversationId/questionnaire', {
     params: chat.params,
     body: { requestId, answers: [{ questionId: 'colour', value: 'Crimson' }] },
@@ -135,4 +137,6 @@ test("it accepts a picture's sealed thread, where a scripted model makes none", 
   )
   await chat.turn('Draw a fox')
   expect(peers.lastRequest()).toContain('Codex returned no image')
+  // Codex waits for the picture, too, without asking its model again.
+  for (const { body } of peers.model.requests) expect(JSON.stringify(body)).toMatch(PATIENT_SCRIPTS)
 })

@@ -7,6 +7,7 @@ import { privateFolder } from '../processes/process-recovery.ts'
 import { CodexAppServer, requireCodexPermissionProfile } from './app-server.ts'
 import { readCodexImage, type CodexImage } from './images.ts'
 import { idOf, type Params } from './protocol.ts'
+import { scriptMode } from './script-mode.ts'
 import { sealedCodexConfig } from './sealed.ts'
 
 const REQUEST_TIMEOUT = 10_000
@@ -72,6 +73,7 @@ async function startImageThread(server: CodexAppServer, cwd: string): Promise<st
       default_permissions: PROFILE,
       permissions: { [PROFILE]: profile },
       ...sealedCodexConfig(config, { imageGeneration: true }),
+      ...scriptMode(server, { isSealed: true }),
     },
     developerInstructions: INSTRUCTIONS,
     dynamicTools: [],

@@ -6,7 +6,6 @@ const TOOL_FEATURES = [
   'unified_exec',
   'shell_snapshot',
   'multi_agent',
-  'code_mode',
   'code_mode_host',
   'plugins',
   'apps',

@@ -4,21 +4,14 @@ import { AGENT_PERMISSION_MODES, FULL_ACCESS_PERMISSION_MODES } from '#shared/ag
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { EXTERNAL_MCP_SERVER_NAME } from '#shared/mcp/external-mcp.ts'
-import { versionAtLeast } from '../definitions.ts'
 import type { DriverContext, NativeTurnInput } from '../session/driver.ts'
 import { skillInstruction } from '../skills.ts'
 import { CODEX_FAST_TIER, requireCodexPermissionProfile, type CodexAppServer } from './app-server.ts'
 import { dataUrl, expiredThread, idOf, READ_PROFILE, textInput, TOOL_PREFIX } from './protocol.ts'
+import { scriptMode } from './script-mode.ts'
 import { sealedCodexConfig } from './sealed.ts'
 import type { CodexLease } from './server-pool.ts'
 
-/**
- * Codex's newer models call our tools from a script. When it has run for this long, Codex asks the model, with the whole
- * conversation, whether to wait on. By default it does so while a question waits for the person or a film is made.
- */
-const SCRIPT_WAIT_MS = 3_600_000
-/** Older versions refuse a thread with a setting that they don't know. */
-const SCRIPT_WAIT_SINCE = '0.150.0'
 const FULL_ACCESS = FULL_ACCESS_PERMISSION_MODES['codex-cli']
 
 /** Returns the new thread's id. */
@@ -90,8 +83,11 @@ async function threadSettings(server: CodexAppServer, context: DriverContext) {
     permissions,
     model,
     [sealed ? 'baseInstructions' : 'developerInstructions']: instructions,
-    // The conversation's checklist comes from our own update_plan tool.
-    config: { ...(await configOverrides(server, context)), 'tools.update_plan.enabled': false },
+    config: {
+      ...(await configOverrides(server, context)),
+      ...scriptMode(server, { isSealed: sealed !== undefined }),
+      'tools.update_plan.enabled': false, // the conversation's checklist comes from our own tool
+    },
   }
 }
 
@@ -106,14 +102,9 @@ async function configOverrides(server: CodexAppServer, { workspacePath: cwd, sea
   if (sealed) return sealedCodexConfig(await reading)
   // Codex must not connect back to the application through the person's own MCP settings.
   const servers = asRecord(asRecord(await reading.catch(() => undefined)).mcp_servers)
-  return {
-    ...(isRecord(servers[EXTERNAL_MCP_SERVER_NAME]) && {
-      [`mcp_servers.${EXTERNAL_MCP_SERVER_NAME}.enabled`]: false,
-    }),
-    ...(versionAtLeast(server.version, SCRIPT_WAIT_SINCE) && {
-      'features.code_mode.default_exec_yield_time_ms': SCRIPT_WAIT_MS,
-    }),
-  }
+  return isRecord(servers[EXTERNAL_MCP_SERVER_NAME])
+    ? { [`mcp_servers.${EXTERNAL_MCP_SERVER_NAME}.enabled`]: false }
+    : {}
 }
 
 function codexInput({ text, images, skills = [], projectSkills = [] }: NativeTurnInput, skillsRoot?: string) {
