@@ -102,6 +102,10 @@ test('keys are for the board until something else was touched, also after a menu
   await page.keyboard.press('Backspace')
   await page.getByRole('textbox', { name: 'Prompt', exact: true }).focus()
   expect(await nodeOf('a').count()).toBe(1)
+
+  await nodeOf('a').locator('.model-selector').click()
+  await page.keyboard.press('Escape')
+  await nodeOf('a').locator('.model-selector:focus').waitFor() // not the prompt in the other panel
 })
 
 test('a box selects nodes but not their edges, and a click on one of them brings its panel into view', async () => {
