@@ -63,6 +63,7 @@ export function AssetViewerActions(props: AssetViewerProps) {
     <PreviewDialogFrame
       title={name}
       headerActions={actions}
+      isPicture={asset.mediaType === 'image'}
       preview={<AssetPreview {...props} />}
       footer={null}
       onClose={onClose}

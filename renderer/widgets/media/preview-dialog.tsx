@@ -2,6 +2,7 @@ import { useId, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
+import { classes } from '../../ui/kit/classes.ts'
 import { Modal } from '../../ui/overlays/modal.tsx'
 import './assets/texts.ts'
 import './preview-dialog.css'
@@ -10,6 +11,7 @@ interface PreviewDialogFrameProps {
   title: string
   subtitle?: string
   preview: ReactNode
+  isPicture?: boolean
   footer: ReactNode
   headerActions?: ReactNode
   onClose: () => void
@@ -20,6 +22,7 @@ export function PreviewDialogFrame({
   title,
   subtitle,
   preview,
+  isPicture = false,
   footer,
   headerActions,
   onClose,
@@ -44,7 +47,7 @@ export function PreviewDialogFrame({
           <CloseIcon />
         </IconButton>
       </header>
-      <div className="library-dialog-preview">{preview}</div>
+      <div className={classes('library-dialog-preview', isPicture && 'is-picture')}>{preview}</div>
       {footer}
     </Modal>
   )

@@ -60,6 +60,7 @@ export function AssetDetailDialog({
           />
         )
       }
+      isPicture={asset.mediaType === 'image'}
       preview={<AssetPreview asset={asset} name={name} trimmer={trimmer} />}
       footer={
         <footer className="library-dialog-footer">
