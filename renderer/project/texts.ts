@@ -56,6 +56,7 @@ addTexts({
         '描述你的游戏，你可以在这里边做边玩。',
       ],
     },
+    removed: ['It was removed.', '它已被移除。'],
     unavailable: ['This project can’t be opened', '无法打开此项目'],
   },
   skillRequest: {

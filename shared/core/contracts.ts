@@ -137,6 +137,7 @@ export const RUNTIME_EVENT_TYPES = [
   'conversation.settings.changed',
   'project.renamed',
   'project.updated',
+  'project.removed',
   'project.plugins.changed',
   'plugin.command.progress',
   'plugin.commands.running',

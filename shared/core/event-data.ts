@@ -22,6 +22,7 @@ import type { PublishedGame } from '#shared/publish/published-game.ts'
 export interface RuntimeEventData {
   'project.renamed': { project: ProjectRecord }
   'project.updated': { project: ProjectRecord }
+  'project.removed': NoData
   'project.plugins.changed': NoData
   'project.files.changed': { paths: string[]; truncated?: boolean }
 

@@ -70,6 +70,7 @@ export function projectRoutes(server: HttpServer, services: ProjectRouteServices
     const result = await withProject(projects, params, (project) =>
       leaveProject(services, project, { keepFiles }),
     )
+    events.publish(params.projectId, 'project.removed', {})
     return keepFiles ? result : undefined
   })
   route(server, 'POST /projects/:projectId/duplicate', { status: 201 }, ({ params }) =>

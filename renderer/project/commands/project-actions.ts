@@ -94,10 +94,12 @@ export async function rename(projectWindow: ProjectWindow, newName: string) {
 
 /** True when the project is gone. */
 export async function removeProject(projectWindow: ProjectWindow): Promise<boolean> {
+  projectWindow.set({ removing: true })
   try {
     const filesLeft = await deleteProject(projectWindow.projectId)
     if (filesLeft) projectWindow.host.toast({ title: filesLeft, tone: 'warning' })
   } catch (error) {
+    projectWindow.set({ removing: false })
     projectWindow.report(error)
     return false
   }

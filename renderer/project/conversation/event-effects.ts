@@ -8,6 +8,7 @@ import { getPublishState } from '../../client/requests/publishing.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
 import '../frame/texts.ts'
+import '../texts.ts'
 import { rateLimiter } from '../plugins/rate-limiter.ts'
 import { cancelServiceRequest, takeServiceRequest } from '../plugins/service-requests/index.ts'
 import { openPluginPanel } from '../plugins/window-panels.ts'
@@ -36,6 +37,9 @@ export class EventEffects {
   apply(event: RuntimeEvent) {
     const projectWindow = this.#window
     switch (event.type) {
+      case 'project.removed':
+        if (projectWindow.state.removing) return // it leaves for Home
+        return projectWindow.dispatch({ type: 'fatal', message: t('projectShell.removed') })
       case 'project.plugins.changed':
         return projectWindow.raisePluginsRevision()
       case 'project.files.changed':

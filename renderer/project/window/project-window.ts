@@ -70,6 +70,7 @@ export interface WindowState {
   /** This window runs it, so that the service may not know of it: a plugin publishes, or the person signs in first. */
   publishesHere?: boolean
   exporting?: 'project' | 'web' | 'cancelling'
+  removing?: boolean
 
   /** What the composer says under itself, apart from failures. */
   composerStatus?: string

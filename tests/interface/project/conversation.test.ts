@@ -254,6 +254,9 @@ test('a window hears of what changes while its conversation opens, and of conver
   await expect.poll(() => page.locator('.conversation-entry').count()).toBe(2)
   await ask(`${conversations}/${id}/archive`, undefined, 'POST')
   await expect.poll(() => page.locator('.conversation-entry').count()).toBe(1)
+
+  await ask(`/projects/${project.id}`, undefined, 'DELETE')
+  await page.getByText('It was removed.').waitFor()
 })
 
 test('what happens while the window reads a restored conversation again is there afterwards', async () => {
