@@ -49,7 +49,11 @@ export function useToast(): ShowToast {
     }
   }, [closeOf, owner])
   return useCallback(
-    (message) => show({ ...message, owner, stays: message.stays && !isGone.current }),
+    (message) => {
+      // A warning that comes later was never seen: a finished export may lack files.
+      const stays = message.stays && (!isGone.current || message.tone === 'warning')
+      show({ ...message, owner, stays })
+    },
     [show, owner],
   )
 }
