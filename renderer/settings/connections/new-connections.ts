@@ -11,7 +11,9 @@ export interface NewServer {
 /** Reads the servers of another program's configuration, as their READMEs print it, or such a map by itself. */
 export function parseMcpServersJson(text: string): NewServer[] {
   const parsed = parseCommentedJson(text)
-  const settings = isRecord(parsed) && isRecord(parsed.mcp) ? parsed.mcp : parsed // an editor's other settings stand around it
+  const { mcp } = asRecord(parsed)
+  const isAround = isRecord(mcp) && !('command' in mcp || 'url' in withUrl(mcp)) // else it is a server of this name
+  const settings = isAround ? mcp : parsed // an editor's other settings stand around it
   const key = isRecord(settings) && ['mcpServers', 'servers'].find((name) => name in settings)
   const servers = key ? settings[key] : settings
   if (!isRecord(servers) || Object.keys(servers).length === 0) throw new Error(t('connections.noServers'))
