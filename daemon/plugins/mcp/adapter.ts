@@ -143,11 +143,8 @@ function boundedFetch(connection: ConnectionFetch = { fetch, async close() {} })
     ...connection,
     async fetch(input, init) {
       try {
-        const response = await connection.fetch(
-          input,
-          // The SDK times its requests itself. The stream that it keeps open is renewed when it falls silent.
-          init?.method === 'POST' ? { ...init, ...WITHOUT_TIMEOUTS } : init,
-        )
+        // The SDK times its requests itself, and their answers may come on a stream that is silent until then.
+        const response = await connection.fetch(input, { ...init, ...WITHOUT_TIMEOUTS })
         const call = calls.getStore()
         const address = input instanceof Request ? input.url : String(input)
         if (call && needsSignIn(response)) call.refusedBy = address

@@ -36,7 +36,7 @@ function lastEventEnd(chunk: Uint8Array) {
   return Math.max(...['\n\n', '\r\n\r\n', '\r\r'].map((end) => bytes.lastIndexOf(end)))
 }
 
-interface ClientRequest {
+export interface ClientRequest {
   method: string
   params?: { cursor?: string }
 }

@@ -1,7 +1,11 @@
-import type { ClientClass } from './answer-limits.ts'
+import type { ClientClass, ClientRequest } from './answer-limits.ts'
 
 /** At its first start, a command such as `npx` downloads the server. Until one has started, others may have to wait. */
 export const START_TIMEOUT = 3 * 60_000
+
+/** The SDK's codes for a call whose server went on, or died, without an answer. */
+const UNANSWERED = ['REQUEST_TIMEOUT', 'CONNECTION_CLOSED']
+const MAY_BE_DONE = 'It may have done its work, or still do it: look before you call it again.'
 
 interface Transport {
   onmessage?: (message: object) => void
@@ -27,7 +31,8 @@ export function patientClient(Client: ClientClass, SseError: new (...args: never
         // The stream of a single request ends after its answer, too. The SDK ignores a second one.
         const onRequestStreamEnd = () => {
           sendOptions?.onRequestStreamEnd?.()
-          transport.onmessage?.({ jsonrpc: '2.0', id, error: { code: -32000, message: LOST } })
+          const message = `The connection to the MCP server broke off before it answered. ${MAY_BE_DONE}`
+          transport.onmessage?.({ jsonrpc: '2.0', id, error: { code: -32000, message } })
         }
         return send(message, { ...sendOptions, onRequestStreamEnd })
       }
@@ -38,8 +43,13 @@ export function patientClient(Client: ClientClass, SseError: new (...args: never
       const timeout = Math.min(options.timeout ?? START_TIMEOUT, START_TIMEOUT)
       await super.connect(transport, { ...options, timeout })
     }
+
+    override async request(request: ClientRequest, ...options: unknown[]) {
+      return super.request(request, ...options).catch((error: Error & { code?: string }) => {
+        if (request.method === 'tools/call' && UNANSWERED.includes(error.code ?? ''))
+          error.message += `. ${MAY_BE_DONE}`
+        throw error
+      })
+    }
   }
 }
-
-const LOST =
-  'The connection to the MCP server broke off before it answered. It may have done its work: look before you call it again.'

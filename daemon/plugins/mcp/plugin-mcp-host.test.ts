@@ -4,6 +4,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
+import { setTimeout as delay } from 'node:timers/promises'
+import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import { EVERYTHING_SERVER, startHttpMcpServer } from '../../../tests/plugins/mcp-servers.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
@@ -191,6 +193,42 @@ test('a server is given up that lists too much, never ends a message or breaks o
   const { text } = await call({ server: 'kit', tool: '0' })
   expect(text).toContain('broke off before it answered')
   expect(timers.mock.calls.map(([, delay]) => delay)).toContain(600_000)
+})
+
+const LONGEST_SILENCE = 500
+
+test('an older server’s stream may be silent until the answer, and its end may hide one', async () => {
+  let stream: ServerResponse | undefined
+  let isLost = false
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    if (request.method === 'GET') {
+      stream = response.writeHead(200, { 'content-type': 'text/event-stream' })
+      return stream.write('event: endpoint\ndata: /\n\n')
+    }
+    const { id, method, params } = (await json(request)) as { id?: number; method: string; params: object }
+    response.writeHead(202).end()
+    if (id === undefined) return
+    if (method === 'tools/call' && isLost) return stream!.destroy()
+    if (method === 'tools/call') await delay(LONGEST_SILENCE * 5)
+    const tools = [{ name: 'film', inputSchema: { type: 'object' } }]
+    const content = [{ type: 'text', text: 'Done' }]
+    const server = { capabilities: { tools: {} }, serverInfo: { name: '', version: '' } }
+    stream!.write(
+      `data: ${JSON.stringify({ jsonrpc: '2.0', id, result: { ...params, ...server, tools, content } })}\n\n`,
+    )
+  }
+  const server = createServer((...call) => void answer(...call))
+  const url = await listen(server, 0)
+  onTestFinished(() => closeServer(server))
+  const usual = getGlobalDispatcher()
+  setGlobalDispatcher(new Agent({ bodyTimeout: LONGEST_SILENCE }))
+  onTestFinished(() => setGlobalDispatcher(usual))
+
+  const { open } = await startHost()
+  const { call } = await open({ url, httpTransport: 'sse' })
+  expect(await call({ server: 'kit', tool: 'film' })).toEqual({ text: 'Done' })
+  isLost = true
+  expect((await call({ server: 'kit', tool: 'film' })).text).toContain('look before you call it again')
 })
 
 test('a sign-in takes two probes of one key and an unchanged definition, within ten minutes', async () => {
