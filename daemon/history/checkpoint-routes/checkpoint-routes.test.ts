@@ -300,6 +300,31 @@ describe('undoing a turn', () => {
     expect(found).toEqual(steps)
   })
 
+  test("what it overwrites of a later turn comes back alone, beside the person's changes", async () => {
+    const path = 'canvas/boards/main.json'
+    const board = (texts: Record<string, string>) =>
+      formatCanvasJson(boardFile(Object.entries(texts).map(([id, text]) => node(id, 'text', { text }))))
+    await using game = await startProject([
+      { [path]: board({ a: '0' }) },
+      { [path]: board({ a: '1' }) },
+      { [path]: board({ a: '2', b: '2' }) },
+    ])
+    await game.write(path, board({ a: '2', b: 'mine' }))
+    const steps = [
+      ['undo 1, asked', 'a0 bmine'],
+      ['reapply 2', 'a2 bmine'],
+      ['undo 2, asked', 'a1'],
+    ]
+    const found: string[][] = []
+    for (const [step] of steps) {
+      const done = await game.overwrite(step!)
+      const { nodes } = JSON.parse(await readFile(join(game.project.workspacePath, path), 'utf8'))
+      const texts = nodes.map(({ id, data }: { id: string; data: { text: string } }) => id + data.text)
+      found.push([done, texts.join(' ')])
+    }
+    expect(found).toEqual(steps)
+  })
+
   test('switches between two turns by reapplying one in place of the other', async () => {
     await using game = await startProject([{ a: '0' }, { a: '1' }])
     await game.write('a', '1 and mine')

@@ -52,7 +52,7 @@ export async function takenWork(
 
 interface Loss {
   isWhole: boolean
-  /** A board or a document as it was left, with the turn's change once more. */
+  /** A board or a document as it was left, with what was taken of the turn's change once more. */
   redone?: FileSide
 }
 
@@ -70,6 +70,6 @@ async function lossOf(
   const both = await store.merge(project, path, { base: found, ours: undone, theirs: left }, 'ours')
   if (!both) return { isWhole: true }
   if (!both.isConflict) return undefined
-  const redone = await store.merge(project, path, { base: before, ours: left, theirs: after }, 'theirs')
+  const redone = await store.merge(project, path, { base: undone, ours: left, theirs: found }, 'theirs')
   return { isWhole: (await undoneIn(left))?.oid === left.oid, redone: redone?.file }
 }
