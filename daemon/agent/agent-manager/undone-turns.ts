@@ -46,11 +46,12 @@ export function laterTurns(
   return branch.flatMap((entry, at) => {
     if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_ENTRY) return []
     const checkpoint = entry.id
-    const files = at > since ? undefined : returned.get(checkpoint)
-    const range = at > since || files ? turnRange(branch, checkpoint) : undefined
+    const isNewer = at > since
+    const files = returned.get(checkpoint) ?? []
+    const range = isNewer || files.length > 0 ? turnRange(branch, checkpoint) : undefined
     const state = states.get(checkpoint)
     if (!range || (state && !state.reapply)) return []
-    return { checkpoint, range, undone: Object.keys(state?.reapply ?? {}), ...(files && { returned: files }) }
+    return { checkpoint, range, undone: Object.keys(state?.reapply ?? {}), isNewer, returned: files }
   })
 }
 
@@ -58,19 +59,36 @@ export function laterTurns(
 function returnedFiles(records: Records, checkpointId: string, targets: Target[]): Map<string, string[]> {
   const states = undoStates(records)
   const returned = new Map<string, string[]>()
-  for (const group of Map.groupBy(targets, ([, source]) => source).values()) {
-    const undone = undoneAt(records, checkpointId, group[0]!)
-    // One undo may have recorded several turns.
-    const isBefore = (record: Records[number], at: number) =>
-      at < undone && record?.previous !== records[undone]!.previous
-    const earlier = undoStates(records.slice(0, records.findLastIndex(isBefore) + 1))
-    const paths = group.map(([path]) => path).filter((path) => !isMergeable(path))
-    for (const [checkpoint, { reapply }] of earlier) {
-      const files = paths.filter((path) => reapply?.[path] && !states.get(checkpoint)!.reapply?.[path])
-      if (files.length > 0) returned.set(checkpoint, [...(returned.get(checkpoint) ?? []), ...files])
+  for (const [source, earlier] of statesBefore(records, checkpointId, targets)) {
+    const files = targets.filter((target) => target[1] === source && !isMergeable(target[0]))
+    for (const [checkpoint, { reapply }] of earlier.states) {
+      const back = files.filter(([path]) => reapply?.[path] && !states.get(checkpoint)!.reapply?.[path])
+      const paths = back.map(([path]) => path)
+      if (paths.length > 0) returned.set(checkpoint, [...(returned.get(checkpoint) ?? []), ...paths])
     }
   }
   return returned
+}
+
+interface Earlier {
+  /** The entry after them. */
+  end: number
+  states: Map<string, StoredCheckpointUndone>
+}
+
+/** By source, what had been undone of all turns before a turn's files were undone from it. */
+function statesBefore(records: Records, checkpointId: string, targets: Target[]): Map<string, Earlier> {
+  const earlier = new Map<string, Earlier>()
+  for (const target of targets) {
+    if (earlier.has(target[1])) continue
+    const undone = undoneAt(records, checkpointId, target)
+    // One undo may have recorded several turns.
+    const isBefore = (record: Records[number], at: number) =>
+      at < undone && record?.previous !== records[undone]!.previous
+    const end = records.findLastIndex(isBefore) + 1
+    earlier.set(target[1], { end, states: undoStates(records.slice(0, end)) })
+  }
+  return earlier
 }
 
 /**
@@ -83,23 +101,29 @@ export function otherStates(
   files: UndoneFiles,
   undone?: StoredCheckpointUndone,
 ): StoredCheckpointUndone[] {
-  const { previous, taken = [], overwritten = [] } = files
+  const { previous, taken = [] } = files
   const records = branch.map(undoOf)
   const states = undoStates(records)
   const changed = new Set<string>()
 
   const returned = Object.entries(undone?.reapply ?? {}).filter(([path]) => !files.reapply?.[path])
+  const earlier = statesBefore(records, checkpointId, returned)
   for (const [checkpoint, state] of states) {
     const { reapply, kept, left } = state
     if (checkpoint === checkpointId || !reapply) continue
+    const began = branch.findIndex(({ id }) => id === checkpoint)
     const isBack = ([path, source]: Target) => {
       const own = reapply[path]
       if (own === undefined || own === source) return own !== undefined
+      if (!isMergeable(path)) {
+        // The whole file has all that was in it then.
+        const { end, states: then } = earlier.get(source)!
+        return began < end && !then.get(checkpoint)?.reapply?.[path]
+      }
+      // Of a board or a document, only what the same undo took comes back with it.
       const isLater =
         undoneAt(records, checkpoint, [path, own]) > undoneAt(records, checkpointId, [path, source])
-      // Of a board or a document, only what the same undo took comes back with it. A whole file has all that was in it.
-      const isTaken = isMergeable(path) ? left?.[own] === undone?.left?.[source] : overwritten.includes(path)
-      return isLater && isTaken
+      return isLater && left?.[own] === undone?.left?.[source]
     }
     const back = new Set(returned.filter(isBack).map(([path]) => path))
     if (back.size === 0) continue

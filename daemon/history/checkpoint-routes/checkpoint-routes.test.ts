@@ -300,6 +300,16 @@ describe('undoing a turn', () => {
     expect(found).toEqual(steps)
   })
 
+  test('a turn stays undone when a file comes back from before it began', async () => {
+    await using game = await startProject([{ a: '0' }, { a: '1' }])
+    await game.overwrite('undo 1')
+    await game.takeTurn({ a: '2' })
+    await game.overwrite('undo 2')
+    await game.write('a', 'mine')
+    expect(await game.overwrite('reapply 1')).toBe('reapply 1, asked')
+    expect(await game.undone()).toEqual(['applied', 'applied', 0])
+  })
+
   test("what it overwrites of a later turn comes back alone, beside the person's changes", async () => {
     const path = 'canvas/boards/main.json'
     const board = (texts: Record<string, string>) =>

@@ -21,9 +21,7 @@ export interface UndoneFiles {
   reapply?: Record<string, string>
   /** Of an undo: the snapshot to reapply its files from, and the one that it left. */
   undone?: { source: string; left: string }
-  /** Files that the person agreed to overwrite. */
-  overwritten?: string[]
-  /** What was taken from later turns with them. */
+  /** What was taken from later turns with files that the person agreed to overwrite. */
   taken?: TakenWork[]
 }
 
@@ -50,8 +48,10 @@ export interface LaterTurn {
   checkpoint: string
   range: TurnRange
   undone: string[]
-  /** Of an earlier turn: the files that were reapplied after those that come back now were undone. */
-  returned?: string[]
+  /** Whether it began later, and not only had files reapplied. */
+  isNewer: boolean
+  /** The files that were reapplied after those that come back now were undone. */
+  returned: string[]
 }
 
 /** Calls `record` once the files are changed, while they can still be changed back should it fail. */

@@ -23,17 +23,22 @@ export async function takenWork(
   project: ProjectRecord,
   { later, overwritten, previous, left, source }: Overwriting,
 ): Promise<TakenWork[]> {
-  const losing = later.filter(({ returned = overwritten }) => returned.length > 0)
+  const losing = later
+    .map((turn) => ({
+      ...turn,
+      lost: new Set(turn.isNewer ? [...turn.returned, ...overwritten] : turn.returned),
+    }))
+    .filter(({ lost }) => lost.size > 0)
   if (losing.length === 0) return []
   const changes = new Map((await store.changes(project, previous, left)).map((each) => [each.path, each]))
-  const works = losing.map(async ({ checkpoint, range, undone, returned = overwritten }) => {
+  const works = losing.map(async ({ checkpoint, range, undone, lost }) => {
     const own = await store.changes(project, range.before, range.after)
     const applied = own.filter(({ path }) => !undone.includes(path) && !isNeverConflict(path))
     const whole: string[] = []
     const parts: OtherFiles = new Map()
     let kept = applied.length
     for (const each of applied) {
-      const change = returned.includes(each.path) && changes.get(each.path)
+      const change = lost.has(each.path) && changes.get(each.path)
       const loss = change && (await lossOf(store, project, each, change))
       if (!loss) continue
       if (loss.isWhole) kept--

@@ -188,7 +188,7 @@ async function undoFiles(
     const overwritten = result.conflicts.filter(isOverwritten)
     const isWaiting = isReapply && Object.keys(waiting).length > 0
     const hasUndone = !isReapply && result.changed.length > 0
-    const mayTake = overwritten.length > 0 || later.some(({ returned }) => returned)
+    const mayTake = overwritten.length > 0 || later.some(({ returned }) => returned.length > 0)
     const commit = isWaiting || hasUndone || mayTake ? await now() : undefined
     const taken = commit && (await takenWork(store, project, { later, overwritten, ...result, left: commit }))
     const recorded = {
@@ -196,7 +196,6 @@ async function undoFiles(
       kept: await countRemaining(store, project, range, kept, isWaiting ? commit : undefined),
       conflicts: kept,
       reapply: waiting,
-      overwritten,
       ...(hasUndone && commit && { undone: { source: result.source, left: commit } }),
       ...(taken && { taken }),
     }
