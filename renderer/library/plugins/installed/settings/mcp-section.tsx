@@ -11,6 +11,7 @@ import { Button } from '../../../../ui/kit/button.tsx'
 import { Alert } from '../../../../ui/kit/messages.tsx'
 import { McpTestResult } from '../../../../widgets/plugins/mcp-test-result.tsx'
 import { ExternalLink } from '../external-link.tsx'
+import '../../../../widgets/plugins/setting-texts.ts'
 import './texts.ts'
 
 export function PluginMcpServicesSection({
