@@ -1,3 +1,4 @@
+import { settlesWithin } from '../../core/settles-within.ts'
 import type { ClientClass, ClientRequest } from './answer-limits.ts'
 
 /** At its first start, a command such as `npx` downloads the server. Until one has started, others may have to wait. */
@@ -6,6 +7,10 @@ export const START_TIMEOUT = 3 * 60_000
 /** The SDK's codes for a call whose server went on, or died, without an answer. */
 const UNANSWERED = ['REQUEST_TIMEOUT', 'CONNECTION_CLOSED']
 const MAY_BE_DONE = 'It may have done its work, or still do it: look before you call it again.'
+
+interface Options {
+  timeout?: number
+}
 
 interface Transport {
   onmessage?: (message: object) => void
@@ -23,7 +28,7 @@ interface Transport {
  */
 export function patientClient(Client: ClientClass, SseError: new (...args: never[]) => Error): ClientClass {
   return class extends Client {
-    override async connect(transport: Transport, options: { timeout?: number } = {}) {
+    override async connect(transport: Transport, options?: Options) {
       const send = transport.send.bind(transport)
       transport.send = (message, sendOptions) => {
         const { id, method } = message
@@ -40,16 +45,24 @@ export function patientClient(Client: ClientClass, SseError: new (...args: never
       transport.onerror = (error) => {
         if (error instanceof SseError) void transport.close()
       }
-      const timeout = Math.min(options.timeout ?? START_TIMEOUT, START_TIMEOUT)
-      await super.connect(transport, { ...options, timeout })
+      const start = startOptions(options)
+      // The older transport has no limit of its own for opening its stream.
+      if (!(await settlesWithin(super.connect(transport, start), start.timeout)))
+        throw new Error("The MCP server didn't answer in time")
     }
 
-    override async request(request: ClientRequest, ...options: unknown[]) {
-      return super.request(request, ...options).catch((error: Error & { code?: string }) => {
+    override async request(request: ClientRequest, options?: Options, ...rest: unknown[]) {
+      const isStart = request.method.endsWith('/list')
+      const answer = super.request(request, isStart ? startOptions(options) : options, ...rest)
+      return answer.catch((error: Error & { code?: string }) => {
         if (request.method === 'tools/call' && UNANSWERED.includes(error.code ?? ''))
           error.message += `. ${MAY_BE_DONE}`
         throw error
       })
     }
   }
+}
+
+function startOptions(options?: Options) {
+  return { ...options, timeout: Math.min(options?.timeout ?? START_TIMEOUT, START_TIMEOUT) }
 }

@@ -187,12 +187,13 @@ test('a server is given up that lists too much, never ends a message or breaks o
   expect(await message('/many')).toContain('The MCP server lists more than 2000 tools')
   expect(await message('/endless')).toContain('The MCP server sent a message of over 10 MiB')
 
-  const { call } = await open({ url: `${url}/lost` })
   const timers = vi.spyOn(globalThis, 'setTimeout')
   onTestFinished(() => timers.mockRestore())
+  const { call } = await open({ url: `${url}/lost` })
   const { text } = await call({ server: 'kit', tool: '0' })
   expect(text).toContain('broke off before it answered')
-  expect(timers.mock.calls.map(([, delay]) => delay)).toContain(600_000)
+  const patience = timers.mock.calls.filter(([, timeout]) => timeout === 600_000)
+  expect(patience).toHaveLength(1) // a start that hangs holds up the other servers
 })
 
 const LONGEST_SILENCE = 500
@@ -203,6 +204,7 @@ test('an older server’s stream may be silent until the answer, and its end may
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
     if (request.method === 'GET') {
       stream = response.writeHead(200, { 'content-type': 'text/event-stream' })
+      if (request.url === '/silent') return stream.flushHeaders()
       return stream.write('event: endpoint\ndata: /\n\n')
     }
     const { id, method, params } = (await json(request)) as { id?: number; method: string; params: object }
@@ -229,6 +231,9 @@ test('an older server’s stream may be silent until the answer, and its end may
   expect(await call({ server: 'kit', tool: 'film' })).toEqual({ text: 'Done' })
   isLost = true
   expect((await call({ server: 'kit', tool: 'film' })).text).toContain('look before you call it again')
+
+  const silent = await open({ url: `${url}/silent`, httpTransport: 'sse', requestTimeoutMs: 100 })
+  expect((await silent.call({ connect: 'kit' })).text).toContain("didn't answer in time")
 })
 
 test('a sign-in takes two probes of one key and an unchanged definition, within ten minutes', async () => {
