@@ -61,13 +61,13 @@ test.each([
       'index.html': '',
       'package.json': '{"scripts":{"dev":"vite build","start":"","serve":"parcel"}}',
     },
-    status: { mode: 'script', runnable: true, script: 'parcel', scriptName: 'serve' },
+    status: { mode: 'script', runnable: true, script: 'parcel', scriptName: 'serve', orServesFiles: true },
   },
-  {
-    name: 'a page that a script only serves',
-    files: { 'index.html': '', 'package.json': '{"scripts":{"start":"npx serve"}}' },
+  ...['npx serve', 'tsc --watch', 'open index.html', 'electron .'].map((start) => ({
+    name: `a page, whose script starts nothing that it needs: ${start}`,
+    files: { 'index.html': '', 'package.json': JSON.stringify({ scripts: { start } }) },
     status: { mode: 'static', runnable: true },
-  },
+  })),
   {
     name: 'a build script',
     files: { 'package.json': '{"scripts":{"dev":" vite build "}}' },

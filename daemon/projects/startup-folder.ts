@@ -23,6 +23,8 @@ interface PreviewWorkspaceStatus {
   /** What the package script says, and its name. */
   script?: string
   scriptName?: string
+  /** Nobody chose the script, and the folder has a page: when no server answers, its files are served. */
+  orServesFiles?: true
   /** package.json is there but can't be read, as while somebody edits it. */
   isUnreadable?: true
 }
@@ -33,6 +35,9 @@ export interface PreviewWorkspace extends PreviewWorkspaceStatus {
   relativePath: string
   mode: 'command' | 'static' | 'script'
 }
+
+/** Compilers, which may watch the files, and what opens the page in the person's own browser. */
+const NO_SERVER = /^(?:npx )?(?:tsc|sass|babel|webpack|open|xdg-open|start)(?:\s(?!.*\bserve)[^&|;]*)?$/
 
 /** The folder as it is stored, or `undefined` for the workspace's root and for what is no folder inside it. */
 export function normalizeStartupDirectory(value: unknown): string | undefined {
@@ -82,10 +87,14 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
 
   const script = await previewWorkspaceStatus(folder.absolutePath, project.startupScript)
   const page = await stat(join(folder.absolutePath, 'index.html')).catch(() => undefined)
-  // Nothing needs to be installed for what the preview does by itself.
-  const isNeeded = !page?.isFile() || script.scriptName === 'dev' || !isFileServer(script.script ?? '')
-  if (mode === 'script' || (mode === 'auto' && script.runnable && isNeeded))
-    return { ...folder, ...script, mode: 'script' }
+  if (mode === 'script') return { ...folder, ...script, mode }
+  if (mode === 'auto' && script.runnable) {
+    const isChosen = script.scriptName === (project.startupScript ?? 'dev')
+    if (isChosen || !page?.isFile()) return { ...folder, ...script, mode: 'script' }
+    // Nothing needs to be installed for what the preview does by itself.
+    const isNeeded = !isFileServer(script.script!) && !NO_SERVER.test(script.script!)
+    if (isNeeded) return { ...folder, ...script, mode: 'script', orServesFiles: true }
+  }
 
   if (page?.isFile()) {
     const { isUnreadable } = script

@@ -595,7 +595,8 @@ test('the contents are those of a static game or of the last build', async () =>
   ])
     expect((await publishContents(await game({ 'index.html': page }))).opensFromFolder).toBeUndefined()
   const withTools = await game({ 'index.html': 'x', 'package.json': { scripts: { dev: 'vite' } } })
-  for (const project of [plain, { ...withTools, previewMode: 'static' as const }]) {
+  const served = await game({ 'index.html': 'x', 'package.json': { scripts: { start: 'node server.js' } } })
+  for (const project of [plain, served, { ...withTools, previewMode: 'static' as const }]) {
     const folder = await temporaryFolder()
     await (await builder()).buildFolder(project, folder)
     expect(await readFile(join(folder, 'index.html'), 'utf8')).toBe('x')

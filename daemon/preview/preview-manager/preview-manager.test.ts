@@ -119,6 +119,14 @@ test('a plain game that gets a package script runs with that, and every open pag
   expect(await revision()).toBeGreaterThan(before)
 })
 
+test('a page plays whose "start" script is no server', async () => {
+  const scripts = { start: 'node play.cjs' }
+  const { manager, project } = await previewOf({ ...PAGE, 'package.json': JSON.stringify({ scripts }) })
+  expect(await (await fetch(await manager.start(project))).text()).toContain('<h1>Game</h1>')
+  expect(project.preview).toMatchObject({ status: 'ready', command: 'Serve static files' })
+  expect(project.preview.logs).toContain('Cannot find module')
+})
+
 test('whoever opens a game that has just got a package script is given that', async () => {
   const { manager, project, write } = await previewOf(PAGE)
   await manager.start(project)

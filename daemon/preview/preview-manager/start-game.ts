@@ -38,7 +38,9 @@ const RETRY_DELAY = 100
 export interface GameStart {
   project: ProjectRecord
   /** "build": the project's plugin builds the web version. */
-  workspace: { absolutePath: string; mode: PreviewWorkspace['mode'] | 'build' }
+  workspace: Pick<PreviewWorkspace, 'absolutePath' | 'orServesFiles'> & {
+    mode: PreviewWorkspace['mode'] | 'build'
+  }
   port: number
   /** What is known of the game's own server. */
   server: StartedCode['server'] | undefined
@@ -70,8 +72,7 @@ export async function startGame(start: GameStart, services: StartServices): Prom
   const { workspace, update } = start
   switch (workspace.mode) {
     case 'static':
-      update({ phase: 'launching', command: SERVE_FILES })
-      return serveFiles(start, workspace.absolutePath)
+      return servePage(start)
     case 'build': {
       update({ phase: 'building', command: WEB_BUILD_COMMAND })
       const { directory, entry } = await buildWebVersion(start, services)
@@ -79,8 +80,20 @@ export async function startGame(start: GameStart, services: StartServices): Prom
     }
     case 'command':
     case 'script':
-      return startGameServer(start, services)
+      return startGameServer(start, services).catch(async (error: Error) => {
+        start.check()
+        if (!workspace.orServesFiles) throw error
+        start.log(`${error.message.split('\n', 1)[0]}\n`) // the program's output is there already
+        await start.run.end() // it may hold the port
+        start.check()
+        return servePage(start)
+      })
   }
+}
+
+function servePage(start: GameStart) {
+  start.update({ phase: 'launching', command: SERVE_FILES })
+  return serveFiles(start, start.workspace.absolutePath)
 }
 
 async function serveFiles({ port, run, check }: GameStart, folder: string, page?: string) {

@@ -274,8 +274,11 @@ function isServedAsItIs(
 ): boolean {
   if (previewMode === 'command' && manifest) return !isDevTool(previewCommand)
   const scripts = isRecord(manifest?.scripts) ? manifest.scripts : {}
-  const start = ownEntry(scripts, startupScriptName(scripts, startupScript))
-  return typeof start !== 'string' || !start || isFileServer(start) || isNonServerDevCommand(start)
+  const name = startupScriptName(scripts, startupScript)
+  const start = ownEntry(scripts, name)
+  if (typeof start !== 'string' || !start || isFileServer(start) || isNonServerDevCommand(start)) return true
+  // What nobody chose mostly serves a page that also plays without it.
+  return name !== (startupScript ?? 'dev') && !isDevTool(start)
 }
 
 /** A linked `index.html` doesn't count, since links aren't packed. */
