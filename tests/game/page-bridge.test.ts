@@ -87,6 +87,23 @@ test('a page tells where it is and what it throws, and keeps its client', async 
   await expect.poll(problems).toEqual([])
 })
 
+test('a page says that it lacks a script, but not when it plays without', async () => {
+  const dead = await openGame({
+    'index.html': '<canvas></canvas><script type="module">import "./gone.js"</script>',
+  })
+  await expect.poll(dead.problems).toMatchObject([{ kind: 'load' }])
+
+  const reports: string[] = []
+  const page = `<script src="cordova.js"></script><script src="game.js"></script>
+    <script src="http://127.0.0.1:1/statistics.js"></script>`
+  const playing = await openGame({ 'index.html': page, 'game.js': '' }, async (opened) => {
+    opened.on('request', (request) => reports.push(request.postData() ?? ''))
+  })
+  await playing.page.evaluate(`setTimeout(() => { throw new Error('Fell') })`)
+  await expect.poll(playing.problems).toMatchObject([{ kind: 'runtime' }])
+  expect(reports.filter((report) => report.includes('"kind"'))).toHaveLength(1)
+})
+
 test('a page that was still loading when the game changed shows the change', async () => {
   const { page } = await openGame({ 'index.html': 'Level 1' }, (opened, write) =>
     opened.route(

@@ -1,12 +1,21 @@
 /** Reports the game's uncaught errors and its development server's build errors. */
 export function reportErrors(page, report, clear) {
+  const whenParsed = (act) => {
+    if (document.readyState === 'loading') addEventListener('DOMContentLoaded', act, { once: true })
+    else act()
+  }
+  /** Most games go on without another site's statistics, or a "cordova.js" that only phones have, before their own. */
+  const reportScript = (script) => {
+    const own = [...document.scripts].filter(({ src }) => !src || src.startsWith(`${location.origin}/`))
+    if (own.at(-1) !== script) return
+    const name = script.src ? new URL(script.src).pathname : 'in the page'
+    void report('load', `The script ${name}, or one that it imports, could not be loaded.`)
+  }
   addEventListener(
     'error',
     ({ error, message, target }) => {
       if (message) void report('runtime', error ?? message)
-      // Files that don't load have no message. Without a picture most games go on, without a script they don't.
-      else if (target.localName === 'script')
-        void report('load', `The script ${target.src.replace(location.origin, '')} could not be loaded.`)
+      else if (target.localName === 'script') whenParsed(() => reportScript(target)) // files have no message
     },
     true,
   )
@@ -20,7 +29,5 @@ export function reportErrors(page, report, clear) {
     hot.on('vite:error', ({ err }) => void report('compile', err))
     hot.on('vite:afterUpdate', clear)
   }
-  const parsed = () => void followHotUpdates().catch(() => {})
-  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', parsed, { once: true })
-  else parsed()
+  whenParsed(() => void followHotUpdates().catch(() => {}))
 }
