@@ -1,4 +1,4 @@
-import { symlink } from 'node:fs/promises'
+import { mkdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
@@ -103,7 +103,8 @@ async function playInFolders() {
   return {
     page,
     exported: async (workspacePath: string) => {
-      const folder = await temporaryFolder()
+      const folder = join(await temporaryFolder(), "Ana's game (1)")
+      await mkdir(folder)
       await builder.buildFolder({ id: 'p', type: 'web-game', workspacePath }, folder)
       return folder
     },
@@ -128,6 +129,8 @@ test('a game finds its files in a folder, however it makes their addresses', asy
 
   await page.goto(pathToFileURL(join(folder, 'index.html')).href)
   expect(await page.evaluate(`level(fetch('/tuning.json'))`)).toBe('found')
+  const inQuotes = `document.body.innerHTML = "<img src='/art/fox 1.svg'>", loaded(document.images[0])`
+  expect(await page.evaluate(inQuotes)).toBe('found')
 
   await page.addInitScript('delete globalThis.navigation') // as in older browsers
   await open(folder)

@@ -14,6 +14,10 @@ export function findFilesInFolder(game) {
   const folder = new URL(game.folder, document ? document.currentScript.src : location.href)
   const top = new URL('/', folder).pathname // with the drive, for a file on Windows
   const names = new Set(game.names)
+  /** These would end an address in markup and styles. */
+  const escaped = (address) => address.replace(/[()']/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+  const home = escaped(folder.href)
+  const homePaths = [folder.pathname, new URL(home).pathname]
   // A worker made of a blob has no folder of its own.
   const base = () => document?.baseURI ?? (location.protocol === 'blob:' ? folder : location.href)
   // Where the browser has resolved an address before, its root is any folder above the game.
@@ -26,12 +30,11 @@ export function findFilesInFolder(game) {
       if (/^\s*(?:#|data:|blob:|$)/i.test(text)) return address
       const { protocol, host, pathname, search, hash } = new URL(text, base())
       const isElsewhere = protocol !== folder.protocol || host !== folder.host
-      if (isElsewhere || pathname.startsWith(folder.pathname)) return address
-      if (pathname === top || pathname === game.base) return folder.href + search + hash
+      if (isElsewhere || homePaths.some((path) => pathname.startsWith(path))) return address
+      if (pathname === top || pathname === game.base) return home + search + hash
       for (const root of roots) {
         const path = pathname.startsWith(root) ? pathname.slice(root.length) : ''
-        if (path && names.has(decodeURIComponent(path.split('/', 1)[0])))
-          return folder.href + path + search + hash
+        if (path && names.has(decodeURIComponent(path.split('/', 1)[0]))) return home + path + search + hash
       }
       return address
     } catch {
@@ -40,16 +43,20 @@ export function findFilesInFolder(game) {
   }
   /** Libraries also hand over objects, such as `TrustedHTML`. What needs no change stays as it is. */
   const changeText = (change) => (value) => {
-    const text = String(value)
-    const changed = change(text)
-    return changed === text ? value : changed
+    try {
+      const text = String(value)
+      const changed = change(text)
+      return changed === text ? value : changed
+    } catch {
+      return value // megabytes in one tag are too much for a regular expression
+    }
   }
   const inStyle = changeText((text) =>
     text.replace(/(\burl\(\s*(?!["']?data:)(["']?))(.*?)(?=\2\s*\))/gi, (all, before, _, address) => {
       const plain = address.replace(/\\(?=\W)/g, '') // Safari escapes slashes in variables
       const changed = inFolder(plain)
       if (changed === plain) return all
-      return before + changed.replace(/[()']/g, (sign) => `%${sign.charCodeAt(0).toString(16)}`)
+      return before + escaped(changed)
     }),
   )
   /** What the game reads back is what it has written. */
@@ -64,12 +71,13 @@ export function findFilesInFolder(game) {
   }
   // The address of a link may be a route of the game, which reads it when the link is clicked.
   const inMarkup = changeText((markup) =>
-    markup.replace(/<(?!a\s)[a-z](?:"[^"]*"|'[^']*'|[^"'>])*>/gi, (tag) =>
-      tag.replace(/(\s([^\s=>"']+)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/gi, (_, before, name, value) => {
+    markup.replace(/<(?!a\s)[a-z](?:"[^"]*"|'[^']*'|[^"'<>])*>/gi, (tag) => {
+      if (!/\s(?:src|srcset|poster|data|(?:xlink:)?href)\s*=/i.test(tag)) return tag // as most are, in large markup
+      return tag.replace(/(\s([^\s=>"']+)\s*=\s*)("[^"]*"|'[^']*'|[^\s"'>]+)/gi, (_, before, name, value) => {
         const [, quote, address] = /^(["']?)(.*?)\1$/s.exec(value)
         return before + quote + inAttribute(name, address) + quote
-      }),
-    ),
+      })
+    }),
   )
   const inSelector = changeText((selector) =>
     selector.replace(
@@ -93,9 +101,10 @@ export function findFilesInFolder(game) {
     Reflect.set(owner, name, replaced)
   }
   const changeValue = (owner, name, place, change) =>
-    replaceCall(owner, name, (values, run) =>
-      run(values.map((value, at) => (at === place ? change(value) : value))),
-    )
+    replaceCall(owner, name, (values, run) => {
+      if (place < values.length) values[place] = change(values[place])
+      return run(values)
+    })
   const changeProperty = (type, name, change) => {
     const property = type && Reflect.getOwnPropertyDescriptor(type.prototype, name)
     if (!property?.set) return
@@ -113,7 +122,7 @@ export function findFilesInFolder(game) {
   if (game.tuning && location.protocol === 'file:') {
     const pathOf = (address) => {
       try {
-        return new URL(inFolder(address), document.baseURI).pathname
+        return escaped(new URL(inFolder(address), document.baseURI).pathname)
       } catch {} // `fetch` says what is wrong with it
     }
     replaceCall(self, 'fetch', (values, run) => {
@@ -156,7 +165,8 @@ export function findFilesInFolder(game) {
   for (const name of ['setAttribute', 'setAttributeNS'])
     replaceCall(Element.prototype, name, (values, run, element) => {
       const isLink = /^a(?:rea)?$/i.test(element.localName)
-      run(isLink ? values : [...values.slice(0, -1), inAttribute(values.at(-2), values.at(-1))])
+      if (!isLink) values.push(inAttribute(values.at(-2), values.pop()))
+      run(values)
     })
   replaceCall(Element.prototype, 'getAttribute', (values, run) => {
     const value = run(values)
