@@ -66,6 +66,7 @@ test.each([
   ...['npx serve', 'tsc --watch', 'open index.html', 'electron .'].map((start) => ({
     name: `a page, whose script starts nothing that it needs: ${start}`,
     files: { 'index.html': '', 'package.json': JSON.stringify({ scripts: { start } }) },
+    settings: {},
     status: { mode: 'static', runnable: true },
   })),
   {

@@ -356,6 +356,16 @@ describe('building', () => {
     expect(await readdir(destination)).toEqual(packed)
   })
 
+  test.each(['dist/client', 'public'])('packs what a script finds unchanged in "%s"', async (folder) => {
+    const script = `const page = '${folder}/index.html'; if (!fs.existsSync(page)) fs.cpSync('page.html', page)`
+    const project = await game({ ...builtBy(script), 'page.html': PAGE, '_config.yml': 'public_dir: public' })
+    for (let builds = 0; builds < 2; builds++) {
+      const destination = await temporaryFolder()
+      await (await builder()).buildFolder(project, destination)
+      expect(await readdir(destination)).toEqual(['index.html'])
+    }
+  })
+
   test('from the root of a repository packs the page of the package that the script builds', async () => {
     const script = `require('node:fs').cpSync('index.html', 'dist/index.html')`
     const project = await game({

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { glob, realpath, stat } from 'node:fs/promises'
-import { basename, dirname, join, sep } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { withCode } from '#shared/core/known-errors.ts'
@@ -98,6 +98,8 @@ export class GameBuilds {
     if (packageFolder) return this.build(project, packageFolder, signal)
     // A build may write only the script of a page that is played where it lies.
     if (isServedAsItIs(manifest, project) && (await hasPage(source))) return source
+    const unchanged = await unchangedOutput(source)
+    if (unchanged) return unchanged
     throw withCode(
       'build_without_page',
       new PublishError('Build completed but did not produce a static index.html in dist, build, or out'),
@@ -217,8 +219,7 @@ export async function builtOutput(source: string): Promise<string | undefined> {
   let latest: { folder: string; time: number } | undefined
   for (const name of OUTPUT_FOLDERS) {
     const folder = join(source, name)
-    // A linked folder could hold anything of the person's.
-    if (!(await hasPage(folder)) || !isInside(await realpath(folder), await realpath(source))) continue
+    if (!(await hasOwnPage(source, folder))) continue
     const { ctimeMs: time } = await stat(join(folder, 'index.html'))
     if (!latest || time > latest.time) latest = { folder, time }
   }
@@ -228,17 +229,36 @@ export async function builtOutput(source: string): Promise<string | undefined> {
 /** A folder that the script has just written its page to, or the files of a page in "public". */
 async function newOutput(source: string, startedAt: number): Promise<string | undefined> {
   const isNew = async (path: string) => (await stat(join(source, path))).ctimeMs >= startedAt
-  const found: string[] = []
-  for await (const page of glob(DEEPER_PAGES, { cwd: source }))
-    if (await isNew(page)) found.push(dirname(page))
-  const depth = (folder: string) => folder.split(sep).length
-  const [first, second] = found.sort((one, other) => depth(one) - depth(other))
-  if (first && (!second || depth(first) < depth(second))) return join(source, first)
-  // Of several, such as a game in two languages, only the person knows which is meant.
-  if (first || !(await hasPage(join(source, 'public')))) return undefined
+  const pages: string[] = []
+  for await (const page of glob(DEEPER_PAGES, { cwd: source })) if (await isNew(page)) pages.push(page)
+  if (pages.length > 0) return commonFolder(source, pages)
+  if (!(await hasOwnPage(source, join(source, 'public')))) return undefined
   for await (const file of glob('public/**', { cwd: source }))
     if (await isNew(file)) return join(source, 'public')
   return undefined
+}
+
+/** As `newOutput`, for tools that write only what has changed. */
+async function unchangedOutput(source: string): Promise<string | undefined> {
+  const pages = await Array.fromAsync(glob(DEEPER_PAGES, { cwd: source }))
+  if (pages.length > 0) return commonFolder(source, pages)
+  if (!(await hasOwnPage(source, join(source, 'public')))) return undefined
+  // The folder may also hold a page's source, or be served by a program that the script builds.
+  for await (const file of glob(['package.json', '*.config.*', '_config.yml'], { cwd: source }))
+    if (/\bpublic\b/.test(await readProjectText(join(source, file)))) return join(source, 'public')
+  return undefined
+}
+
+/** Of several, such as a game in two languages, only the person knows which is meant. */
+async function commonFolder(source: string, pages: string[]) {
+  const folders = pages.map((page) => join(source, dirname(page)))
+  const common = folders.find((folder) => folders.every((other) => isInside(other, folder)))
+  return common && (await hasOwnPage(source, common)) ? common : undefined
+}
+
+/** A linked folder could hold anything of the person's. */
+async function hasOwnPage(source: string, folder: string) {
+  return (await hasPage(folder)) && isInside(await realpath(folder), await realpath(source))
 }
 
 /** The package whose page the script of a repository's root has built, as `cd client && npm run build` does. */
