@@ -1,3 +1,4 @@
+import { asList, asRecord } from '#shared/core/record.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
 import type { ClientClass, ClientRequest } from './answer-limits.ts'
 
@@ -23,8 +24,9 @@ interface Transport {
 }
 
 /**
- * The MCP SDK's client, which gives a start less time than a call, and whose requests fail once nothing can bring their
- * answer any more. The SDK notices the end of a process, but after a lost connection it waits for the whole timeout.
+ * The MCP SDK's client, which gives a start less time than a call, takes every answer as it comes, and whose requests fail
+ * once nothing can bring one any more. The SDK notices the end of a process, but after a lost connection it waits for the
+ * whole timeout.
  */
 export function patientClient(Client: ClientClass, SseError: new (...args: never[]) => Error): ClientClass {
   return class extends Client {
@@ -53,12 +55,16 @@ export function patientClient(Client: ClientClass, SseError: new (...args: never
 
     override async request(request: ClientRequest, options?: Options, ...rest: unknown[]) {
       const isStart = request.method.endsWith('/list')
-      const answer = super.request(request, isStart ? startOptions(options) : options, ...rest)
-      return answer.catch((error: Error & { code?: string }) => {
+      const asked = super.request(request, isStart ? startOptions(options) : options, ...rest)
+      const answer = await asked.catch((error: Error & { code?: string }) => {
         if (request.method === 'tools/call' && UNANSWERED.includes(error.code ?? ''))
           error.message += `. ${MAY_BE_DONE}`
         throw error
       })
+      // The SDK would throw away what a call brought, and was paid for, when it doesn't fit this schema.
+      if (request.method === 'tools/list')
+        for (const tool of asList(answer.tools)) delete asRecord(tool).outputSchema
+      return answer
     }
   }
 }

@@ -198,7 +198,7 @@ test('a server is given up that lists too much, never ends a message or breaks o
 
 const LONGEST_SILENCE = 500
 
-test('an older server’s stream may be silent until the answer, and its end may hide one', async () => {
+test('a call’s answer arrives after a long silence and without the data it promised, and a lost one is told', async () => {
   let stream: ServerResponse | undefined
   let isLost = false
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
@@ -212,7 +212,7 @@ test('an older server’s stream may be silent until the answer, and its end may
     if (id === undefined) return
     if (method === 'tools/call' && isLost) return stream!.destroy()
     if (method === 'tools/call') await delay(LONGEST_SILENCE * 5)
-    const tools = [{ name: 'film', inputSchema: { type: 'object' } }]
+    const tools = [{ name: 'film', inputSchema: { type: 'object' }, outputSchema: { type: 'object' } }]
     const content = [{ type: 'text', text: 'Done' }]
     const server = { capabilities: { tools: {} }, serverInfo: { name: '', version: '' } }
     stream!.write(
