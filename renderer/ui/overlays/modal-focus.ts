@@ -53,10 +53,12 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
     }
     document.addEventListener('keydown', handleKey)
     // The focused control may go away or be switched off; the page behind the modal must not get the focus.
-    const changes = new MutationObserver(() => {
+    const keepFocus = () => {
       const isLost = document.activeElement?.matches('body, :disabled')
       if (isLost && openModals.at(-1) === modal) modal.focus({ preventScroll: true })
-    })
+    }
+    // Not at once: a held button is disabled as it loses the focus, which is then on its way to a field.
+    const changes = new MutationObserver(() => void setTimeout(keepFocus))
     changes.observe(modal, { subtree: true, childList: true, attributeFilter: ['disabled'] })
     return () => {
       changes.disconnect()

@@ -61,7 +61,16 @@ test('a CSV is imported, edited and exported the same', async () => {
     await importCsv(bad)
     await sheet.getByText(sentence).waitFor()
   }
-  expect(await sheet.getByRole('button', { name: 'Undo' }).isDisabled()).toBe(true)
+  const undo = sheet.getByRole('button', { name: 'Undo' })
+  expect(await undo.isDisabled()).toBe(true)
+
+  const title = sheet.getByRole('textbox', { name: 'Table title' })
+  await title.pressSequentially('!')
+  await undo.click() // it is disabled from now on, but has the focus
+  await title.click()
+  await page.keyboard.type('?')
+  await expect.poll(() => title.inputValue()).toContain('?')
+  await undo.click()
 
   await importCsv(Buffer.from(csv))
   await sheet.getByRole('gridcell', { name: '3', exact: true }).click()
