@@ -623,7 +623,8 @@ test('the contents are those of a static game or of the last build', async () =>
     [`import { HashRouter } from 'react-router'`, undefined],
   ] as const) {
     const manifest = { scripts: { build: 'vite build' }, dependencies: { 'react-router': '7' } }
-    const routed = await game({ 'package.json': manifest, 'src/main.jsx': code })
+    const files = { 'package.json': manifest, 'src/main.jsx': code, 'lib/three.js/LICENSE': '' }
+    const routed = await game(files)
     expect((await publishContents(routed)).hasPathRoutes).toBe(hasPathRoutes)
   }
   const linked = await game(builtBy(''))

@@ -18,7 +18,7 @@ export async function hasPathRoutes(source: string, manifest: Record<string, unk
   if (!hasRouter) return false
   const exclude = (path: string) => NOT_SOURCE.test(basename(path))
   for await (const path of glob('**/*.{js,jsx,ts,tsx}', { cwd: source, exclude })) {
-    const text = await readProjectText(join(source, path))
+    const text = await readProjectText(join(source, path)).catch(() => '') // a folder may be called "three.js"
     if (PATH_ROUTER.test(text) && !BASE_OF_PAGE.test(text)) return true
   }
   return false
