@@ -1,6 +1,7 @@
 import { errorMessage } from '#shared/core/error-message.ts'
 import {
   NativeSessionExpiredError,
+  STOPPED_UNSENT,
   type DriverContext,
   type NativeDriver,
   type NativeTurnInput,
@@ -53,6 +54,8 @@ export class AcpDriver implements NativeDriver {
         : { status: 'completed' }
     } catch (error) {
       if (error instanceof NativeSessionExpiredError) throw error
+      // A prompt that was sent fails only with its process.
+      if (signal.aborted && this.#session?.running) return STOPPED_UNSENT
       return signal.aborted || this.#disposed
         ? { status: 'aborted' }
         : { status: 'failed', error: errorMessage(error) }

@@ -5,6 +5,7 @@ import { asRecord } from '#shared/core/record.ts'
 import { runtimeStartupError } from '../compatibility.ts'
 import {
   NativeSessionExpiredError,
+  STOPPED_UNSENT,
   type CompactionResult,
   type DriverContext,
   type NativeDriver,
@@ -50,16 +51,16 @@ export class ClaudeCodeDriver implements NativeDriver {
     sink: NativeTurnSink,
     signal: AbortSignal,
   ): Promise<NativeTurnOutcome> {
-    if (signal.aborted) return { status: 'aborted' }
+    if (signal.aborted) return STOPPED_UNSENT
     const connection = await this.#start(input.readOnly).catch((error: unknown) => {
       if (signal.aborted) return undefined
       this.#throwIfSessionLost(errorMessage(error))
       throw runtimeStartupError(error)
     })
-    if (!connection || signal.aborted) return { status: 'aborted' }
+    if (!connection || signal.aborted) return STOPPED_UNSENT
     await this.#setPermissionMode(connection, permissionModeFor(this.#context, input.readOnly))
     const commands = await harmlessCommands(input, this.#context)
-    if (signal.aborted) return { status: 'aborted' }
+    if (signal.aborted) return STOPPED_UNSENT
 
     const turn = (this.#turn = new ClaudeTurn(sink, signal, input.readOnly))
     turn.ended.addEventListener('abort', () => (this.#turn = undefined))

@@ -11,6 +11,7 @@ import { runtimeStartupError } from '../compatibility.ts'
 import type { RpcId } from '../processes/json-rpc-process.ts'
 import {
   NativeSessionExpiredError,
+  STOPPED_UNSENT,
   type DriverContext,
   type NativeDriver,
   type NativeTurnInput,
@@ -71,7 +72,7 @@ export class CodexDriver implements NativeDriver {
       lease = await this.#prepare(sink, signal)
     } catch (error) {
       if (error instanceof NativeSessionExpiredError) throw error
-      if (signal.aborted) return { status: 'aborted' }
+      if (signal.aborted) return STOPPED_UNSENT
       const resumable = this.#threadId !== undefined
       return { status: 'failed', error: runtimeStartupError(error).message, resumable, inputAccepted: false }
     }

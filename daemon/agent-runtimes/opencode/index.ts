@@ -6,6 +6,7 @@ import { settlesWithin } from '../../core/settles-within.ts'
 import { runtimeStartupError } from '../compatibility.ts'
 import {
   NativeSessionExpiredError,
+  STOPPED_UNSENT,
   type DriverContext,
   type NativeDriver,
   type NativeTurnInput,
@@ -51,15 +52,19 @@ export class OpenCodeDriver implements NativeDriver {
     try {
       server = await this.#openSession(sink, signal)
     } catch (error) {
-      if (signal.aborted) return { status: 'aborted' }
+      if (signal.aborted) return STOPPED_UNSENT
       if (error instanceof NativeSessionExpiredError) throw error
       return { status: 'failed', error: runtimeStartupError(error).message }
     }
-    if (!server) return { status: 'aborted' }
-    return this.#execute({ sink, signal, readOnly: input.readOnly }, async (turn) => {
+    if (!server) return STOPPED_UNSENT
+    let wasSent = false
+    const outcome = await this.#execute({ sink, signal, readOnly: input.readOnly }, async (turn) => {
       await this.#connectBridge(server, turn)
-      await this.#session.prompt(server, input, turn.over)
+      await this.#session.prepare(server, input, turn.over)
+      wasSent = true
+      await this.#session.prompt(server, input)
     })
+    return signal.aborted && !wasSent ? STOPPED_UNSENT : outcome
   }
 
   async compact(sink: NativeTurnSink, signal: AbortSignal) {

@@ -42,8 +42,8 @@ export class OpenCodeSession {
     return SESSION_PREFIX + this.#id
   }
 
-  /** Only hands the prompt over: what the agent does arrives on the event stream. */
-  async prompt(server: OpenCodeServer, input: NativeTurnInput, signal: AbortSignal) {
+  /** Sets what the next prompt runs with. */
+  async prepare(server: OpenCodeServer, input: NativeTurnInput, signal: AbortSignal) {
     const { model, reasoningLevel, sealed } = this.#context
     const post = (action: string, body: object) => {
       signal.throwIfAborted()
@@ -53,7 +53,12 @@ export class OpenCodeSession {
     await this.#applySessionRules(server, input.readOnly)
     await post('model', { model: { ...splitModel(model), variant: reasoningLevel } })
     await post('agent', { agent: sealed ? SEALED_AGENT : input.readOnly ? 'plan' : 'build' })
-    await post('prompt', promptBody(input))
+    signal.throwIfAborted()
+  }
+
+  /** Only hands the prompt over: what the agent does arrives on the event stream. */
+  async prompt(server: OpenCodeServer, input: NativeTurnInput) {
+    await this.post(server, 'prompt', promptBody(input))
   }
 
   post(server: OpenCodeServer, action: string, body?: object): Promise<unknown> {

@@ -139,6 +139,9 @@ export type NativeTurnOutcome = (
   inputAccepted?: boolean
 }
 
+/** The turn was stopped before the agent received its message, so the native session is as it was. */
+export const STOPPED_UNSENT: NativeTurnOutcome = { status: 'aborted', resumable: true, inputAccepted: false }
+
 /** How a driver reports a turn. Repeats, and reports about a call that was never announced, are ignored. */
 export interface NativeTurnSink {
   text(key: string, delta: string): void

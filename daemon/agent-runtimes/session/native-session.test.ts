@@ -2,7 +2,12 @@ import { SessionManager } from '@earendil-works/pi-coding-agent'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { asRecord } from '#shared/core/record.ts'
 import { heldStep, MemoryAgent } from '../../../tests/outside-agents/memory-driver.ts'
-import { NativeSessionExpiredError, type NativeDriver, type NativeTurnOutcome } from './driver.ts'
+import {
+  NativeSessionExpiredError,
+  STOPPED_UNSENT,
+  type NativeDriver,
+  type NativeTurnOutcome,
+} from './driver.ts'
 import { NativeCodingSession, type NativeSessionOptions } from './native-session.ts'
 
 const HANDOFF = /^<conversation-handoff>/
@@ -109,6 +114,11 @@ test.each<{ outcome: NativeTurnOutcome; state: string; next: RegExp }>([
     state: 'ready',
     next: /^These earlier user requests.*\n\nFirst\n\nCurrent message:\nThird$/,
   },
+  {
+    outcome: STOPPED_UNSENT,
+    state: 'ready',
+    next: /^These earlier user requests.*\n\nFirst\n\nCurrent message:\nThe user stopped[^]*Third$/,
+  },
 ])('after $outcome the queue is dropped and the context is $state', async ({ outcome, state, next }) => {
   const { agent, session, file } = open()
   agent.will(() => session.followUp('Second').then(() => outcome))
@@ -118,7 +128,7 @@ test.each<{ outcome: NativeTurnOutcome; state: string; next: RegExp }>([
   const restarted = open({ sessionManager: file })
   await restarted.session.prompt('Third')
   expect(restarted.agent.lastText).toMatch(next)
-  expect(restarted.agent.turns[0]!.input.images).toEqual(outcome === REFUSED ? [PICTURE] : [])
+  expect(restarted.agent.turns[0]!.input.images).toEqual(outcome.inputAccepted === false ? [PICTURE] : [])
   await restarted.session.prompt('Fourth')
   expect(restarted.agent.lastText).toBe('Fourth')
 })

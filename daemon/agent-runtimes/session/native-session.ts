@@ -339,7 +339,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
       signal.aborted && reported.status === 'completed' ? { status: 'aborted' as const } : reported
     recorder.finish(outcome)
 
-    const wasRefused = outcome.status === 'failed' && outcome.inputAccepted === false
+    const wasRefused = outcome.inputAccepted === false
     // A refused message takes its handoff summary with it, so the native session is worth nothing.
     if (!this.#canContinue(run, outcome) || (wasRefused && this.#context.needsHandoff)) {
       await this.#resetContext()
