@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import type { ApprovalDecision, ApprovalRequest } from '#shared/agent/requests.ts'
 import { asText, optionalText } from '#shared/core/outside-values.ts'
@@ -43,11 +44,11 @@ export function claudeApproval(tool: string, request: Fields, workspace: string)
     always:
       request.suppress_always_allow_rule === true
         ? undefined
-        : claudeAlways(suggestionsOf(request), workspace),
+        : claudeAlways(suggestionsOf(request, workspace), workspace),
   })
 }
 
-export function claudeAnswer(decision: ApprovalDecision, request: Fields): object {
+export function claudeAnswer(decision: ApprovalDecision, request: Fields, workspace: string): object {
   if (decision === 'deny')
     return {
       behavior: 'deny',
@@ -55,7 +56,7 @@ export function claudeAnswer(decision: ApprovalDecision, request: Fields): objec
       decisionClassification: 'user_reject',
     }
   const allowed = { behavior: 'allow', updatedInput: asRecord(request.input) }
-  const suggestions = suggestionsOf(request)
+  const suggestions = suggestionsOf(request, workspace)
   return decision === 'allow-always' && suggestions.length > 0
     ? { ...allowed, updatedPermissions: suggestions, decisionClassification: 'user_permanent' }
     : { ...allowed, decisionClassification: 'user_temporary' }
@@ -65,12 +66,21 @@ export function claudeAnswer(decision: ApprovalDecision, request: Fields): objec
  * The permission changes after which Claude Code doesn't ask again. The mode that it suggests with many of them is left
  * out: it would let through every edit, and commands such as "rm", whatever the request was about.
  */
-function suggestionsOf({ tool_name, permission_suggestions }: Fields): Fields[] {
+function suggestionsOf({ tool_name, input, permission_suggestions }: Fields, workspace: string): Fields[] {
   const suggested = asList(permission_suggestions).filter(isRecord)
   const others = suggested.filter(({ type }) => type !== 'setMode')
   const needsMode = others.length < suggested.length && CLAUDE_CHANGE_TOOLS.includes(asText(tool_name))
   if (!needsMode) return others
-  return others.length === 0 ? [PROJECT_EDITS] : [] // with a folder, the edit is outside the project
+  return changesProject(asRecord(input), workspace) ? [PROJECT_EDITS] : []
+}
+
+/** Whether a call of one of the `CLAUDE_CHANGE_TOOLS` is about the project. One that names no file is taken to be. */
+export function changesProject({ file_path, notebook_path }: Fields, workspace: string): boolean {
+  const target = file_path ?? notebook_path
+  return (
+    typeof target !== 'string' ||
+    isInside(canonicalPath(resolve(workspace, target)), canonicalPath(workspace))
+  )
 }
 
 function claudeAlways(suggestions: Fields[], workspace: string): ApprovalRequest['always'] {

@@ -1,15 +1,12 @@
-import { resolve } from 'node:path'
 import { asText, optionalText } from '#shared/core/outside-values.ts'
 import { asRecord, definedOnly } from '#shared/core/record.ts'
 import type { McpAnswer } from '#shared/mcp/mcp-messages.ts'
-import { isInside } from '../../core/files/contained-path.ts'
 import { GENERATION_TOOL_NAMES } from '../../tools/agent-tools/active-tools.ts'
-import { canonicalPath } from '../paths.ts'
 import { PLANNING_DENIAL, type DriverContext, SEALED_DENIAL } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
 import { BRIDGE_SERVER_NAME, type BridgeTool } from '../session/tool-bridge.ts'
 import { skillWithRights } from '../skills.ts'
-import { CLAUDE_CHANGE_TOOLS, claudeAnswer, claudeApproval } from './approvals.ts'
+import { changesProject, CLAUDE_CHANGE_TOOLS, claudeAnswer, claudeApproval } from './approvals.ts'
 import type { ControlRequest } from './connection.ts'
 import { BRIDGE_TOOL_PREFIX, claudeToolCall, type ClaudeTurn } from './turn.ts'
 
@@ -70,11 +67,8 @@ function refusedTool(tool: string, input: Fields, readOnly: boolean, workspace: 
   // Allowing it would start the work in the same turn, without the person's word.
   if (tool === 'ExitPlanMode') return PLAN_SHOWN
   if (!readOnly || !CLAUDE_CHANGE_TOOLS.includes(tool)) return undefined
-  const target = input.file_path ?? input.notebook_path
-  if (typeof target !== 'string') return PLANNING_DENIAL
   // While it plans, Claude Code writes a plan file in its own folder.
-  const isInProject = isInside(canonicalPath(resolve(workspace, target)), canonicalPath(workspace))
-  return isInProject ? PLANNING_DENIAL : undefined
+  return changesProject(input, workspace) ? PLANNING_DENIAL : undefined
 }
 
 async function answerMcp({ bridge }: DriverContext, turn: ClaudeTurn, message: unknown) {
@@ -119,7 +113,7 @@ async function permission(
     claudeApproval(tool, request, context.workspacePath),
     definedOnly({ callId: optionalText(request.tool_use_id), signal }),
   )
-  return claudeAnswer(signal.aborted ? 'deny' : decision, request)
+  return claudeAnswer(signal.aborted ? 'deny' : decision, request, context.workspacePath)
 }
 
 async function askQuestions(

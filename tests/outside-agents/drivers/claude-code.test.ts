@@ -353,9 +353,21 @@ test.each([
   },
 ])('the approval of $tool', ({ tool, request, shown }) => {
   expect(claudeApproval(tool, request, '/game')).toEqual({ tool, ...shown })
-  expect(claudeAnswer('allow-always', request)).toMatchObject({
+  expect(claudeAnswer('allow-always', request, '/game')).toMatchObject({
     updatedPermissions: request.permission_suggestions,
   })
+})
+
+test.each([
+  { file: '/game/fox.js', always: { scope: 'session', rules: ['/game/**'] } },
+  { file: '/art/fox.png', always: undefined }, // in a folder that was allowed before
+])('"Always allow" for an edit of $file covers $always', ({ file, always }) => {
+  const request = {
+    tool_name: 'Edit',
+    input: { file_path: file },
+    permission_suggestions: [{ type: 'setMode' }],
+  }
+  expect(claudeApproval('Edit', request, '/game').always).toEqual(always)
 })
 
 const PICTURE = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'AAAA' } }
