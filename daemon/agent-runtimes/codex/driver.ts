@@ -301,6 +301,8 @@ export class CodexDriver implements NativeDriver {
     if (method === 'turn/started' && turnId) {
       if (!turn || turn.finishing) return this.#agentTurns.register(turnId)
       if (!turn.id) turn.identify(turnId) // a compaction learns its id only here
+      // Codex ignores an interrupt that came before this.
+      if (turnId === turn.id && turn.signal.aborted) void this.#interrupt(turn)
     }
     if (turn && (turn.finishing || !turn.owns(turnId))) return
 

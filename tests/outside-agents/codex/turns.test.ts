@@ -74,6 +74,18 @@ test.each([
   },
 )
 
+test('a turn that is stopped before Codex has begun it is stopped again', async () => {
+  const { codex, open } = await startRig()
+  const { driver, begin } = await open()
+  const { turn, outcome, abort } = await begin()
+  const interrupt = codex.answers['turn/interrupt']!
+  codex.answers['turn/interrupt'] = () => (codex.answers['turn/interrupt'] = interrupt) && {} // ignores the first
+  abort()
+  await driver.interrupt()
+  turn.begin()
+  expect(await outcome).toEqual({ status: 'aborted', resumable: true })
+})
+
 test('conversations share a server, hear only their own thread, and the last one takes it along', async () => {
   const { codex, open } = await startRig()
   const [fox, hare] = [await open(), await open()]
