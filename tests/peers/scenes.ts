@@ -9,6 +9,11 @@ import type { Peer } from './tools.ts'
 
 const HANDOFF = '<conversation-handoff>'
 const PLAN = [{ step: 'Draw the fox', status: 'in_progress' }]
+const PICTURE = {
+  name: 'fox.png',
+  mediaType: 'image/png',
+  data: 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+} as const
 const completed = (text: string) => ({ status: 'completed', text })
 
 // What every coding agent must do, through the real service and the real tool. In two halves, so that the slower tools'
@@ -130,6 +135,17 @@ export function sessionScenes(peer: Peer) {
     expect(endOf(await chat.turn('Go on'))).toEqual(completed('Done.'))
     for (const text of ['The fox is red.', 'Make a fox']) expect(peers.lastRequest()).toContain(text)
     expect(peers.lastRequest()).not.toContain(HANDOFF)
+  })
+
+  test('a picture that the vendor refuses is not sent again with the next message', async () => {
+    const { peers, chat } = await begin(peer)
+    const refusal = { status: 400, error: 'Could not process image' }
+    peers.script(refusal, refusal, refusal) // Claude Code tries again
+    expect(endOf(await chat.turn('Look', { images: [PICTURE] }))).toMatchObject({ status: 'failed' })
+    peers.script({ text: 'Done.' })
+    expect(endOf(await chat.turn('Go on'))).toEqual(completed('Done.'))
+    expect(peers.lastRequest()).toContain('Look')
+    expect(peers.lastRequest()).not.toContain(PICTURE.data)
   })
 
   if (peer.canCompact)

@@ -4,6 +4,7 @@ import { asList, asRecord } from '#shared/core/record.ts'
 import type { RpcId } from '../processes/json-rpc-process.ts'
 import type { NativeToolResult, NativeTurnOutcome, NativeTurnSink } from '../session/driver.ts'
 import { BridgeResults, textResult } from '../session/tool-mapping.ts'
+import { vendorFailure } from '../session/vendor-failure.ts'
 import { AsyncQuestions } from './async-questions.ts'
 import { earliestStart, itemCall, itemOutcome, type SubagentTitle } from './items.ts'
 import { childItemId, codexError, idOf, type Notification, type Params } from './protocol.ts'
@@ -18,6 +19,8 @@ const CHILD_ITEMS = new Set<unknown>([
   'mcpToolCall',
   'webSearch',
 ])
+/** After one of these, something in the thread, such as a picture, may have every later turn refused, too. */
+const REFUSALS = new Set<unknown>(['badRequest', 'cyberPolicy', 'other'])
 const RECONNECTING = /^Reconnecting\.\.\. (\d+)\/(\d+)$/
 
 /** What a turn needs of its driver. */
@@ -184,8 +187,10 @@ export class CodexTurn {
   #outcomeOf({ status, error }: Params): NativeTurnOutcome {
     if (status === 'interrupted' || this.signal.aborted) return { status: 'aborted', resumable: true }
     if (status !== 'failed' && !this.#imageError) return { status: 'completed' }
-    const reason = this.#imageError || codexError(error) || this.#error
-    return { status: 'failed', resumable: true, error: reason || 'Codex could not finish the turn' }
+    const reason = this.#imageError || codexError(error) || this.#error || 'Codex could not finish the turn'
+    return REFUSALS.has(asRecord(error).codexErrorInfo)
+      ? vendorFailure(reason)
+      : { status: 'failed', resumable: true, error: reason }
   }
 
   #stream(kind: 'text' | 'thinking', { itemId, delta }: Params) {
