@@ -491,6 +491,11 @@ describe('building', () => {
       'need a non-empty scripts.build command',
       { 'index.html': PAGE, 'package.json': { scripts: { dev: 'vite' } } },
     ],
+    [
+      'create',
+      'need a non-empty scripts.build command',
+      { 'index.html': PAGE, 'package.json': { scripts: { start: 'parcel index.html' } } },
+    ],
     ['build', 'did not produce a static index.html', builtBy('')],
     [
       'build',

@@ -298,7 +298,7 @@ function isServedAsItIs(
   const start = ownEntry(scripts, name)
   if (typeof start !== 'string' || !start || isFileServer(start) || isNonServerDevCommand(start)) return true
   // What nobody chose mostly serves a page that also plays without it.
-  return name !== (startupScript ?? 'dev') && !isDevTool(start)
+  return name !== (startupScript ?? 'dev') && !isDevTool(start) && !/\bparcel\b/.test(start)
 }
 
 /** A linked `index.html` doesn't count, since links aren't packed. */
