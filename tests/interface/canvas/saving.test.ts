@@ -174,7 +174,8 @@ test('the turn that made the canvas is undone whole beside the person’s work, 
   await nodeOf('plan').waitFor({ state: 'detached' })
   await expect.poll(() => read('README.md').catch(() => '')).toContain('Canvas')
   await page.getByText('4 files changed').click()
-  await page.locator('.turn-changes').getByText('Undone', { exact: true }).waitFor()
+  // The document, and its place in the index.
+  await expect.poll(() => page.locator('.turn-changes').getByText('Undone', { exact: true }).count()).toBe(2)
   expect(await page.getByRole('button', { name: 'Undo the rest' }).count()).toBe(0)
   expect(await read(`boards/${id}.json`)).toContain('My own words')
 })
