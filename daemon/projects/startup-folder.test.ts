@@ -70,6 +70,20 @@ test.each([
     status: { mode: 'static', runnable: true },
   })),
   {
+    name: 'a program without a page',
+    files: { 'package.json': '{"scripts":{"start":"node bot.js"}}' },
+    status: {
+      mode: 'script',
+      runnable: false,
+      error: 'This folder has no dev script that starts a preview server.',
+    },
+  },
+  {
+    name: 'a tool that makes the page',
+    files: { 'package.json': '{"scripts":{"start":"webpack serve"}}' },
+    status: { mode: 'script', runnable: true, script: 'webpack serve', scriptName: 'start' },
+  },
+  {
     name: 'a build script',
     files: { 'package.json': '{"scripts":{"dev":" vite build "}}' },
     status: {

@@ -1,5 +1,5 @@
-import { realpath, stat } from 'node:fs/promises'
-import { join, relative, resolve, sep } from 'node:path'
+import { glob, realpath, stat } from 'node:fs/promises'
+import { basename, join, relative, resolve, sep } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
@@ -90,7 +90,13 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
   if (mode === 'script') return { ...folder, ...script, mode }
   if (mode === 'auto' && script.runnable) {
     const isChosen = script.scriptName === (project.startupScript ?? 'dev')
-    if (isChosen || !page?.isFile()) return { ...folder, ...script, mode: 'script' }
+    if (isChosen) return { ...folder, ...script, mode: 'script' }
+    if (!page?.isFile()) {
+      // Nobody expects that a bot or another program without a page runs as soon as its project is open.
+      const isWeb = WEB_TOOL.test(script.script!) || (await hasPageBelow(folder.absolutePath))
+      if (isWeb) return { ...folder, ...script, mode: 'script' }
+      return { ...folder, mode: 'script', runnable: false, error: NO_DEV_SCRIPT }
+    }
     // Nothing needs to be installed for what the preview does by itself.
     const isNeeded = !isFileServer(script.script!) && !NO_SERVER.test(script.script!)
     if (isNeeded) return { ...folder, ...script, mode: 'script', orServesFiles: true }
@@ -102,6 +108,16 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
   }
   if (mode === 'auto') return { ...folder, ...script, mode: 'script' }
   return { ...folder, mode, runnable: false, error: 'This folder has no index.html to preview.' }
+}
+
+/** These may make the page themselves. */
+const WEB_TOOL = /\b(?:vite|next|nuxt|nuxi|astro|gatsby|webpack|parcel|ng)\b/
+
+/** As in "public", "src" or "client/public". */
+async function hasPageBelow(folder: string) {
+  const exclude = (path: string) => basename(path) === 'node_modules'
+  for await (const _page of glob('{*,*/*}/index.html', { cwd: folder, exclude })) return true
+  return false
 }
 
 /** The package script that starts a game: the one that the person named, else the first that may start a server. */
@@ -120,6 +136,8 @@ export function isFileServer(command: string): boolean {
     command,
   )
 }
+
+const NO_DEV_SCRIPT = 'This folder has no dev script that starts a preview server.'
 
 /** Whether a folder's package.json has a script that starts a preview server. */
 export async function previewWorkspaceStatus(
