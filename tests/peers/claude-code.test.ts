@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { endOf, itemsOf } from '../outside-agents/conversation.ts'
@@ -66,6 +67,7 @@ test('"Always allow" lets through what the card names, and nothing else', async 
   const { peers, chat } = await begin()
   await peers.setPermissionMode(CLAUDE_CODE, 'default')
   const { workspacePath } = chat.project
+  await mkdir(join(workspacePath, '.git')) // or rules are saved for a repository around the temporary folder
   const write = (name: string) => ({
     name: 'Write',
     args: { file_path: join(workspacePath, name), content: 'Red' },
@@ -88,4 +90,8 @@ test('"Always allow" lets through what the card names, and nothing else', async 
   expect(await chat.decide('deny')).toMatchObject({ command: 'rm fox.txt' })
   expect(endOf(await chat.finished())).toEqual({ status: 'completed', text: 'Done.' })
   expect(['fox.txt', 'hare.txt'].filter(chat.hasFile)).toEqual(['fox.txt', 'hare.txt'])
+
+  peers.script({ calls: [CLAUDE_CODE.shell('echo Red > bear.txt')] }, { text: 'Planned.' })
+  expect(endOf(await chat.turn('Plan a bear', { mode: 'planning' }))).toMatchObject({ text: 'Planned.' })
+  expect(chat.hasFile('bear.txt')).toBe(false)
 })

@@ -33,6 +33,8 @@ export class ClaudeCodeDriver implements NativeDriver {
   /** The current process was started to continue a session. */
   #resuming = false
   #permissionMode: string | undefined
+  /** The person has let the current process do more without asking. */
+  #hasNewRights = false
   #stagedSkills: string[] = []
   #limits: UsageLimit[] = []
   #disposed = false
@@ -52,6 +54,8 @@ export class ClaudeCodeDriver implements NativeDriver {
     signal: AbortSignal,
   ): Promise<NativeTurnOutcome> {
     if (signal.aborted) return STOPPED_UNSENT
+    // Edits that were always allowed would let planning write files from the shell. A new process knows only saved rules.
+    if (input.readOnly && this.#hasNewRights) await this.#connection?.stop()
     const connection = await this.#start(input.readOnly).catch((error: unknown) => {
       if (signal.aborted) return undefined
       this.#throwIfSessionLost(errorMessage(error))
@@ -130,6 +134,7 @@ export class ClaudeCodeDriver implements NativeDriver {
       ...session,
     ])
     this.#connection = connection
+    this.#hasNewRights = false
     try {
       const hooks = { PreToolUse: [{ hookCallbackIds: [PRE_TOOL_HOOK] }] }
       await connection.control({ subtype: 'initialize', sdkMcpServers: [BRIDGE_SERVER_NAME], hooks })
@@ -147,7 +152,11 @@ export class ClaudeCodeDriver implements NativeDriver {
       { binaryPath, args, cwd: workspacePath, env: { ...env, ...FOREGROUND_ONLY }, processDirectory },
       {
         message: (message) => this.#receive(message),
-        request: (request) => controlResponse(this.#context, this.#turn, request),
+        request: async (request) => {
+          const answer = await controlResponse(this.#context, this.#turn, request)
+          this.#hasNewRights ||= 'updatedPermissions' in answer
+          return answer
+        },
         exit: (error) => {
           const isStopped = this.#disposed || this.#turn?.signal.aborted
           this.#turn?.end(isStopped ? { status: 'aborted' } : { status: 'failed', error })
