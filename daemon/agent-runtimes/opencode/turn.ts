@@ -48,7 +48,7 @@ export class OpenCodeTurn {
 
   /** The first outcome counts, and a stopped turn always ends as aborted. */
   end(outcome: NativeTurnOutcome) {
-    const { resumable } = outcome
+    const resumable = outcome.status === 'completed' || outcome.resumable // the stop came too late
     this.#outcome.resolve(
       this.#options.signal.aborted ? definedOnly({ status: 'aborted', resumable }) : outcome,
     )

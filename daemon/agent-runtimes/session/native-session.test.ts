@@ -191,6 +191,16 @@ test('an agent that ignores a stop is disposed', async () => {
   ])
 })
 
+test('a stop that comes as the turn completes keeps the native session', async () => {
+  const { agent, session, file } = open()
+  agent.will(async () => {
+    void session.abort()
+    return { status: 'completed' }
+  })
+  await session.prompt('Make a fox')
+  expect([session.messages.at(-1), outline(file).at(-1)]).toMatchObject([{ stopReason: 'aborted' }, 'ready'])
+})
+
 test('after a stop during a slow checkpoint, the next message brings the one that the agent missed', async () => {
   const snapshot = Promise.withResolvers<string>()
   const { agent, session } = open({ cancellationTimeoutMs: 1, snapshotBeforeMessage: () => snapshot.promise })

@@ -334,9 +334,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     })
     this.#context.markActive()
     const recorder = new TurnRecorder(this, this.#options.model)
-    const reported = await outcomeOf(signal, () => this.#send(input, history, recorder, signal))
-    const outcome =
-      signal.aborted && reported.status === 'completed' ? { status: 'aborted' as const } : reported
+    const outcome = await outcomeOf(signal, () => this.#send(input, history, recorder, signal))
     recorder.finish(outcome)
 
     const wasRefused = outcome.inputAccepted === false
@@ -410,11 +408,9 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     this.sessionManager.appendCustomEntry(AGENT_TURN_ENTRY, { version: 1 })
     this.#context.markActive()
     const recorder = new TurnRecorder(this, this.#options.model)
-    const reported = await outcomeOf(signal, () =>
+    const outcome = await outcomeOf(signal, () =>
       driver.runAgentTurn!(this.#readOnly, recorder.sink(), signal),
     )
-    const outcome: NativeTurnOutcome =
-      signal.aborted && reported.status === 'completed' ? { status: 'aborted', resumable: true } : reported
     recorder.finish(outcome)
 
     if (this.#canContinue(run, outcome))
@@ -490,13 +486,14 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
   }
 }
 
-/** A driver's thrown error as an outcome. */
+/** How the turn ended: stopped, if the stop came too late, and failed, if the driver threw an error. */
 async function outcomeOf(
   signal: AbortSignal,
   turn: () => Promise<NativeTurnOutcome>,
 ): Promise<NativeTurnOutcome> {
   try {
-    return await turn()
+    const outcome = await turn()
+    return signal.aborted && outcome.status === 'completed' ? { status: 'aborted', resumable: true } : outcome
   } catch (error) {
     return signal.aborted ? { status: 'aborted' } : { status: 'failed', error: errorMessage(error) }
   }
