@@ -339,6 +339,7 @@ test('undo brings a node back without the picture whose file was deleted meanwhi
   await writeFile(join(project.workspacePath, 'fox.png'), await testPicture())
   await header(nodeOf('fox')).click()
   await page.keyboard.press('Control+x')
+  await expect.poll(savedNodes).toEqual([])
   await page.keyboard.press('Control+v')
   await expect.poll(async () => (await savedNodes()).length).toBe(1)
   const { id } = await service.ask<CanvasAsset>(`${canvas}/assets/media`, {
