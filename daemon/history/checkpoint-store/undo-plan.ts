@@ -23,7 +23,7 @@ export interface UndoStep {
   scope: Set<string> | undefined
   /** Files to ask about even if nobody has changed them since. */
   asked: string[]
-  /** Files that an earlier undo took back: what has changed in them since isn't the range's. */
+  /** Files that an earlier undo took back. They are left alone, since what has changed in them meanwhile is others' work. */
   undone: Set<string>
 }
 

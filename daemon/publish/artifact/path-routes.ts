@@ -9,7 +9,7 @@ const PATH_ROUTER = /\bimport\s*\{[^}]*\b(?:BrowserRouter|createBrowserRouter|cr
 const BASE_OF_PAGE = /\b(?:basename|createWebHistory)\b.*\blocation\b/
 const NOT_SOURCE = /^(?:node_modules|dist|build|out|\..*)$/
 
-/** Whether a router takes the game's page from the path of the address. In a folder that fits no route: the game is empty. */
+/** Whether the game's router reads the path of the address. In a folder that path fits no route, so the game is empty. */
 export async function hasPathRoutes(source: string, manifest: Record<string, unknown> | undefined) {
   const { dependencies, devDependencies } = manifest ?? {}
   const hasRouter = [dependencies, devDependencies].some(

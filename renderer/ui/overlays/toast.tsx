@@ -50,7 +50,7 @@ export function useToast(): ShowToast {
   }, [closeOf, owner])
   return useCallback(
     (message) => {
-      // A warning that comes later was never seen: a finished export may lack files.
+      // After that component is gone, only warnings stay: the person may not know yet that an export lacks files.
       const stays = message.stays && (!isGone.current || message.tone === 'warning')
       show({ ...message, owner, stays })
     },

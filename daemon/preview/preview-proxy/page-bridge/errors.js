@@ -4,7 +4,10 @@ export function reportErrors(page, report, clear) {
     if (document.readyState === 'loading') addEventListener('DOMContentLoaded', act, { once: true })
     else act()
   }
-  /** Most games go on without another site's statistics, or a "cordova.js" that only phones have, before their own. */
+  /**
+   * Only the page's last script of its own counts, which is the game's. Most games play without those before it, such as a
+   * "cordova.js" that only phones have, and without the scripts of other sites.
+   */
   const reportScript = (script) => {
     const own = [...document.scripts].filter(({ src }) => !src || src.startsWith(`${location.origin}/`))
     if (own.at(-1) !== script) return

@@ -1,4 +1,4 @@
-/** From then on the next one loads beside a model that doesn't end. */
+/** A model that neither loads nor fails holds up the others no longer than this. */
 const LONGEST_TURN = 20_000
 
 interface ModelLoad {
@@ -11,8 +11,8 @@ let isBusy = false
 const waiting: ModelLoad[] = []
 
 /**
- * Queues the loading of a 3D model; `priority` jumps the queue. One loads at a time, since all share the canvas from which
- * their pictures are taken. Call the returned function when the model has loaded, failed or is no longer wanted.
+ * Queues the loading of a 3D model; `priority` jumps the queue. One loads at a time, since all are drawn on the
+ * same canvas. Call the returned function when the model has loaded, failed or is no longer wanted.
  */
 export function queueModelLoad(start: () => void, priority = false): () => void {
   const load: ModelLoad = { status: 'waiting', start }
