@@ -174,6 +174,7 @@ export function createAgentServices(needs: Needs) {
       const conversation = await conversations.get(project, summary.id)
       return conversation && conversations.open(project, conversation)
     },
+    otherConversations: (...conversation) => conversations.others(...conversation),
     loadSkills: (project, conversation) => conversationSkills(sessionServices, project, conversation),
     waitingMessages: scheduledMessages,
     onLimitChange: (...change) => continuations.changed(...change),

@@ -1,4 +1,4 @@
-import type { SessionManager } from '@earendil-works/pi-coding-agent'
+import type { SessionEntry, SessionManager } from '@earendil-works/pi-coding-agent'
 import type { ScheduledMessage } from '#shared/agent/conversation-view.ts'
 import type { TurnChange } from '#shared/agent/turns.ts'
 import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
@@ -17,6 +17,11 @@ export interface AgentManagerOptions {
   createSession: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSession>
   /** Opens the file of a conversation without a session, or `undefined` when it is gone. */
   openFile: (project: ProjectRecord, conversation: StoredConversation) => Promise<SessionManager | undefined>
+  /** The project's conversations but for one, each with the entries of its branch. */
+  otherConversations: (
+    project: ProjectRecord,
+    conversation: StoredConversation,
+  ) => Promise<{ conversation: StoredConversation; branch: SessionEntry[] }[]>
   /** Skills of a conversation that has no session loaded. */
   loadSkills: (project: ProjectRecord, conversation: StoredConversation) => Promise<ComposerSkill[]>
   /** The tools that a run may use. */

@@ -13,6 +13,7 @@ import {
   type StoredCheckpointUndone,
 } from '../../history/checkpoint-extension.ts'
 import type { OtherTurn, UndoFiles, UndoneFiles } from '../../history/checkpoint-routes/services.ts'
+import { laterTurns, otherStates, undoState } from '../../history/undone-turns.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
@@ -25,7 +26,6 @@ import type { AgentManagerOptions } from './options.ts'
 import { AgentRefusal, CLOSING, PUTTING_BACK } from './refusal.ts'
 import type { SessionPool } from './session-pool.ts'
 import type { NewMessage, SentMessage, TurnRunner } from './turn-runner.ts'
-import { laterTurns, otherStates, undoState } from './undone-turns.ts'
 
 /** No checkpoint with this id lies on the conversation's branch. */
 export class CheckpointNotFoundError extends Error {
@@ -171,7 +171,11 @@ export class Rewind {
         throw new AgentRefusal('There are no undone changes to reapply')
 
       const reapplied = direction === 'reapply' ? earlier : undefined
-      const later = laterTurns(branch, checkpointId, reapplied)
+      const all = [{ conversation, branch }, ...(await options.otherConversations(project, conversation))]
+      const ownerOf = (checkpoint: string) =>
+        all.find((each) => each.branch.some(({ id }) => id === checkpoint))!.conversation
+      const branches = all.map((each) => each.branch)
+      const later = laterTurns(branches, checkpointId, reapplied)
       let others: StoredCheckpointUndone[] = []
       const result = await undo({ range, undone: earlier, later }, (files) => {
         // An undo that met only conflicts can be asked for again.
@@ -181,13 +185,22 @@ export class Rewind {
         const left = { ...earlier?.left, ...(undone && { [undone.source]: undone.left }) }
         const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply, left }
         file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
-        others = otherStates(branch, checkpointId, files, reapplied)
-        for (const state of others) file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
+        others = otherStates(branches, checkpointId, files, reapplied)
+        for (const state of others)
+          if (ownerOf(state.checkpoint) === conversation)
+            file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
       })
+      for (const state of others) {
+        const owner = ownerOf(state.checkpoint)
+        if (owner === conversation) continue
+        const theirs = await this.#file(project, owner)
+        theirs.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
+      }
       return {
         ...result,
         reapply: reapplyTargets(result, earlier, direction),
         others: others.map(({ checkpoint, kept, reapply = {} }) => ({
+          conversationId: ownerOf(checkpoint).summary.id,
           checkpointId: checkpoint,
           kept,
           undone: Object.keys(reapply).length > 0,

@@ -107,6 +107,16 @@ export class ConversationManager {
     return { summary: summaryOf(project, info), sessionPath: info.path }
   }
 
+  /** All but one, each with the entries of its branch. */
+  async others(project: ProjectRecord, { summary }: StoredConversation) {
+    const ids = (await this.list(project)).map(({ id }) => id).filter((id) => id !== summary.id)
+    const found = await mapConcurrent(ids, READS_AT_ONCE, async (id) => {
+      const conversation = await this.get(project, id)
+      return conversation && { conversation, branch: (await this.view(project, conversation)).getBranch() }
+    })
+    return found.filter((each) => each !== undefined)
+  }
+
   async create(
     project: ProjectRecord,
     { id: chosenId, model, reasoningLevel }: FirstSettings = {},

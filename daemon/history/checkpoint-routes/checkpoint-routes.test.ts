@@ -36,6 +36,7 @@ async function startProject(turns: Record<string, string>[] = []) {
         changed: (record, { before, after }) => store.summarize(record, before, after),
       },
       openFile: (record, stored) => fixture.conversations.open(record, stored),
+      otherConversations: (...stored) => fixture.conversations.others(...stored),
     },
     session: { snapshotBeforeMessage: () => snapshot(fixture.project) },
   })
@@ -69,9 +70,9 @@ async function startProject(turns: Record<string, string>[] = []) {
   for (const route of [...routes, 'conversations', 'conversations/:conversationId/turns']) {
     server.all(`/projects/:projectId/${route}`, async () => ({ done: true }))
   }
-  const takeTurn = async (files: Record<string, string>) => {
+  const takeTurn = async (files: Record<string, string>, talk = conversation) => {
     fixture.models.reply(...writing(files))
-    await agents.prompt(project, conversation, { prompt: 'Go on' }).result
+    await agents.prompt(project, talk, { prompt: 'Go on' }).result
     await agents.turnsClosed(project.id)
   }
   for (const files of turns) await takeTurn(files)
@@ -80,10 +81,10 @@ async function startProject(turns: Record<string, string>[] = []) {
     const reply = await server.inject({ method, url: `/projects/game/${path}`, ...options })
     return { status: reply.statusCode, body: reply.body && reply.json(), headers: reply.headers }
   }
-  const checkpoints = () =>
-    published.filter((event) => event.type === 'checkpoint.created').map(({ data }) => data.checkpointId)
-  const turn = (index: number) =>
-    `conversations/${conversation.summary.id}/checkpoints/${checkpoints()[index]}`
+  const turn = (index: number) => {
+    const { conversationId, data } = published.filter((event) => event.type === 'checkpoint.created')[index]!
+    return `conversations/${conversationId}/checkpoints/${data.checkpointId}`
+  }
   return {
     ...fixture,
     store,
@@ -109,9 +110,9 @@ async function startProject(turns: Record<string, string>[] = []) {
       const texts = names.map((name) => readFile(join(project.workspacePath, name), 'utf8'))
       return Object.fromEntries((await Promise.all(texts)).map((text, index) => [names[index], text]))
     },
-    /** Of each turn, whether it counts as undone, and how many of its files were left. */
-    undone: async () => {
-      const stored = (await conversations.get(project, conversation.summary.id))!
+    /** Of each turn of a conversation, whether it counts as undone, and how many of its files were left. */
+    undone: async (talk = conversation) => {
+      const stored = (await conversations.get(project, talk.summary.id))!
       const items = conversationItems((await conversations.view(project, stored)).getBranch())
       return items.flatMap((item) =>
         item.type === 'userMessage' ? [item.changes?.undone ? (item.changes.kept ?? 0) : 'applied'] : [],
@@ -335,23 +336,31 @@ describe('undoing a turn', () => {
     expect(found).toEqual(steps)
   })
 
-  test('switches between two turns by reapplying one in place of the other', async () => {
-    await using game = await startProject([{ a: '0' }, { a: '1' }])
-    await game.write('a', '1 and mine')
-    await game.overwrite('undo 1')
-    await game.takeTurn({ a: '2' })
-    const found: string[][] = []
-    const steps = [
-      ['reapply 1, asked', '1 and mine', 'applied applied 0'],
-      ['reapply 2', '2', 'applied 0 applied'],
-      ['reapply 1', '1 and mine', 'applied applied 0'],
-    ]
-    for (const [step] of steps) {
-      const done = await game.overwrite(step!)
-      found.push([done, (await game.files()).a!, (await game.undone()).join(' ')])
-    }
-    expect(found).toEqual(steps)
-  })
+  test.each(['one conversation', 'two conversations'])(
+    'switches between two turns of %s by reapplying one in place of the other',
+    async (conversations) => {
+      await using game = await startProject([{ a: '0' }, { a: '1' }])
+      const other =
+        conversations === 'two conversations' ? await game.conversations.create(game.project) : undefined
+      await game.write('a', '1 and mine')
+      await game.overwrite('undo 1')
+      await game.takeTurn({ a: '2' }, other)
+      const found: string[][] = []
+      const steps = [
+        ['reapply 1, asked', '1 and mine', 'applied applied 0'],
+        ['reapply 2', '2', 'applied 0 applied'],
+        ['reapply 1', '1 and mine', 'applied applied 0'],
+        ['undo 0, asked', '', '0 0 0'],
+      ]
+      for (const [step] of steps) {
+        const done = await game.overwrite(step!)
+        const { a = '' } = await game.files()
+        const states = [...(await game.undone()), ...(other ? await game.undone(other) : [])]
+        found.push([done, a, states.join(' ')])
+      }
+      expect(found).toEqual(steps)
+    },
+  )
 
   test('after one of an earlier release keeps what that one took back', async () => {
     await using game = await startProject([{ a: '1', b: '1' }])

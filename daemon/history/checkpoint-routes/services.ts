@@ -59,6 +59,7 @@ export type UndoFiles = (turn: ChangedTurn, record: (files: UndoneFiles) => void
 
 /** What an undo or reapply of one turn made of another. */
 export interface OtherTurn {
+  conversationId: string
   checkpointId: string
   undone: boolean
   kept: number

@@ -94,7 +94,7 @@ async function undoTurn(
       const isTold = direction === 'reapply' || !undone
       const data = { checkpointId, kept, ...(isTold && { undone }) }
       run.afterwards(() => events.publish(projectId, type, data, { conversationId }))
-      for (const other of result.others)
+      for (const { conversationId, ...other } of result.others)
         run.afterwards(() => events.publish(projectId, 'workspace.undone', other, { conversationId }))
     }
     return { changed, conflicts: left, undone, kept }

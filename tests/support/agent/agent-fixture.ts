@@ -37,6 +37,7 @@ export const plainSession = {
 /** What an agent manager needs of its neighbours, without them. */
 export const plainManager: Omit<AgentManagerOptions, 'createSession'> = {
   openFile: async () => undefined,
+  otherConversations: async () => [],
   loadSkills: async () => [],
   activeToolNames: () => ['read', 'write', 'edit', 'bash'],
   checkpoints: { snapshot: async () => 'a'.repeat(40), changed: async () => ({ files: 0 }) },

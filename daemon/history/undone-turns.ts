@@ -1,14 +1,16 @@
-import type { SessionEntry } from '@earendil-works/pi-coding-agent'
 import {
   CHECKPOINT_ENTRY,
+  type SessionEntry,
   type StoredCheckpointUndone,
   turnRange,
   undoOf,
-} from '../../history/checkpoint-extension.ts'
-import type { ChangedTurn, UndoneFiles } from '../../history/checkpoint-routes/services.ts'
-import { isMergeable } from '../../history/checkpoint-store/canvas-merge.ts'
+} from './checkpoint-extension.ts'
+import type { ChangedTurn, UndoneFiles } from './checkpoint-routes/services.ts'
+import { isMergeable } from './checkpoint-store/canvas-merge.ts'
 
 type Branch = readonly SessionEntry[]
+/** The branch of the conversation whose turn is undone or reapplied, then those of the project's other conversations. */
+type Branches = readonly Branch[]
 /** What each entry of a branch records of an undo. */
 type Records = (StoredCheckpointUndone | undefined)[]
 type Target = [path: string, source: string]
@@ -32,27 +34,48 @@ function undoStates(records: Records): Map<string, StoredCheckpointUndone> {
  * reapply, those that have been reapplied since then are later, too.
  */
 export function laterTurns(
-  branch: Branch,
+  branches: Branches,
   checkpointId: string,
   undone?: StoredCheckpointUndone,
 ): ChangedTurn['later'] {
-  const records = branch.map(undoOf)
+  const entries = inOrder(branches)
+  const records = entries.map(undoOf)
   const targets = Object.entries(undone?.reapply ?? {})
   const since = undone
     ? Math.min(...targets.map((target) => undoneAt(records, checkpointId, target)))
-    : branch.findIndex(({ id }) => id === checkpointId)
+    : entries.findIndex(({ id }) => id === checkpointId)
   const states = undoStates(records)
   const returned = returnedFiles(records, checkpointId, targets)
-  return branch.flatMap((entry, at) => {
+  return entries.flatMap((entry, at) => {
     if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_ENTRY) return []
     const checkpoint = entry.id
     const isNewer = at > since
     const files = returned.get(checkpoint) ?? []
-    const range = isNewer || files.length > 0 ? turnRange(branch, checkpoint) : undefined
+    const branch = isNewer || files.length > 0 ? branches.find((each) => each.includes(entry)) : undefined
+    const range = branch && turnRange(branch, checkpoint)
     const state = states.get(checkpoint)
     if (!range || (state && !state.reapply)) return []
     return { checkpoint, range, undone: Object.keys(state?.reapply ?? {}), isNewer, returned: files }
   })
+}
+
+/**
+ * All entries in the order in which they were written. A branch of a conversation begins with copies of its turns, which
+ * count once.
+ */
+function inOrder(branches: Branches): SessionEntry[] {
+  const known = new Set<string>()
+  const timed = branches.flatMap((branch) => {
+    const own = branch.filter((entry) => !known.has(undoOf(entry)?.checkpoint ?? entry.id))
+    for (const { id } of branch) known.add(id)
+    let time = ''
+    return own.map((entry) => {
+      // A clock that was set back doesn't change the order of a conversation.
+      if (entry.timestamp && entry.timestamp > time) time = entry.timestamp
+      return { entry, time }
+    })
+  })
+  return timed.sort((a, b) => Number(a.time > b.time) - Number(a.time < b.time)).map(({ entry }) => entry)
 }
 
 /** By turn, the files that were reapplied after the targets were undone. A board or a document holds both. */
@@ -96,13 +119,14 @@ function statesBefore(records: Records, checkpointId: string, targets: Target[])
  * `undone` brought back with it no longer is.
  */
 export function otherStates(
-  branch: Branch,
+  branches: Branches,
   checkpointId: string,
   files: UndoneFiles,
   undone?: StoredCheckpointUndone,
 ): StoredCheckpointUndone[] {
   const { previous, taken = [] } = files
-  const records = branch.map(undoOf)
+  const entries = inOrder(branches)
+  const records = entries.map(undoOf)
   const states = undoStates(records)
   const changed = new Set<string>()
 
@@ -111,7 +135,7 @@ export function otherStates(
   for (const [checkpoint, state] of states) {
     const { reapply, kept, left } = state
     if (checkpoint === checkpointId || !reapply) continue
-    const began = branch.findIndex(({ id }) => id === checkpoint)
+    const began = entries.findIndex(({ id }) => id === checkpoint)
     const isBack = ([path, source]: Target) => {
       const own = reapply[path]
       if (own === undefined || own === source) return own !== undefined
