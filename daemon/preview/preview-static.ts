@@ -6,30 +6,8 @@ import { pipeline } from 'node:stream/promises'
 import { isInside } from '../core/files/contained-path.ts'
 import { isMissing } from '../core/files/if-missing.ts'
 import { isLocalHost } from '../core/http/access.ts'
+import { contentType } from '../core/http/content-types.ts'
 import { closeServer, listen } from '../core/http/loopback.ts'
-
-export const MIME: Readonly<Record<string, string>> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript',
-  '.mjs': 'text/javascript',
-  '.css': 'text/css',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.gif': 'image/gif',
-  '.woff2': 'font/woff2',
-  '.wasm': 'application/wasm',
-  '.mp3': 'audio/mpeg',
-  '.ogg': 'audio/ogg',
-  '.wav': 'audio/wav',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.txt': 'text/plain; charset=utf-8',
-  '.glb': 'model/gltf-binary',
-}
 
 /** Up to here one read is quicker than a stream. */
 const ONE_READ_BYTES = 256 * 1024
@@ -128,7 +106,7 @@ async function sendFile({ path, size }: FoundFile, request: IncomingMessage, res
   const body =
     isShort && length > 0 && request.method === 'GET' ? await readPart(path, start, length) : undefined
   response.writeHead(range ? 206 : 200, {
-    'content-type': MIME[extname(path).toLowerCase()] ?? 'application/octet-stream',
+    'content-type': contentType(path),
     'cache-control': 'no-store',
     'accept-ranges': 'bytes',
     'content-length': length,

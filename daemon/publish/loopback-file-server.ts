@@ -1,36 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import { extname } from 'node:path'
 import { LEAVE_GAME_KEY, LEAVE_GAME_MESSAGE } from '#shared/preview/preview-page.ts'
 import { containedPath } from '../core/files/contained-path.ts'
+import { contentType } from '../core/http/content-types.ts'
 import { closeServer, createPageServer, listen } from '../core/http/loopback.ts'
 import { insertBridge } from '../preview/preview-proxy/page-body.ts'
-
-const CONTENT_TYPES: Readonly<Record<string, string>> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json; charset=utf-8',
-  '.wasm': 'application/wasm', // the browser compiles no other type while it loads
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.gif': 'image/gif',
-  '.mp3': 'audio/mpeg',
-  '.wav': 'audio/wav',
-  '.ogg': 'audio/ogg',
-  '.m4a': 'audio/mp4',
-  '.flac': 'audio/flac',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.woff': 'font/woff',
-  '.woff2': 'font/woff2',
-  '.ttf': 'font/ttf',
-}
 
 /** For a game in a frame, which may take every other key for itself. */
 const LEAVE_KEY_SCRIPT = `data:text/javascript,${encodeURIComponent(`
@@ -99,8 +74,8 @@ export class LoopbackFileServer {
         file.mount.onEntry?.()
       } catch {} // the page opens all the same
     }
-    const type = CONTENT_TYPES[extname(file.path).toLowerCase()] ?? 'application/octet-stream'
-    const isFramed = type === CONTENT_TYPES['.html'] && request.headers['sec-fetch-dest'] === 'iframe'
+    const type = contentType(file.path)
+    const isFramed = type === contentType('index.html') && request.headers['sec-fetch-dest'] === 'iframe'
     send(200, type, isFramed ? insertBridge(file.content, LEAVE_KEY_SCRIPT) : file.content)
   }
 

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
-import { extname, join, normalize } from 'node:path'
+import { join, normalize } from 'node:path'
 import { pipeline } from 'node:stream'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { isLoopbackHostname } from '#shared/core/local-debug.ts'
@@ -11,21 +11,11 @@ import type { ServiceRuntime } from '#shared/core/runtime-service.ts'
 import { writeFileAtomic } from '../../../daemon/core/files/atomic-file.ts'
 import { ifMissing } from '../../../daemon/core/files/if-missing.ts'
 import { isSentByAnotherSite, matchesBearerToken } from '../../../daemon/core/http/access.ts'
+import { contentType } from '../../../daemon/core/http/content-types.ts'
 import { createPageServer, listen } from '../../../daemon/core/http/loopback.ts'
 import { peerUser } from './peer-user.ts'
 
 const FIRST_PORT = 43_120
-const CONTENT_TYPES: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.webp': 'image/webp',
-  '.woff2': 'font/woff2',
-  '.wasm': 'application/wasm',
-}
 
 interface WebHostOptions {
   /** The built interface. */
@@ -175,7 +165,7 @@ async function serveFile(folder: string, pathname: string, response: ServerRespo
   if (response.destroyed) return // the page was left meanwhile, and `pipeline` throws for a closed destination
   if (!status?.isFile()) return response.writeHead(404).end()
   response.writeHead(200, {
-    'content-type': CONTENT_TYPES[extname(path)] ?? 'application/octet-stream',
+    'content-type': contentType(path),
     'content-length': status.size,
     // Built files carry their content's hash in their names, the pages don't.
     'cache-control': pathname.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-cache',

@@ -1,13 +1,12 @@
 import { open } from 'node:fs/promises'
 import { type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import { extname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import type { PluginManifest } from '#shared/plugins/manifest/schema.ts'
 import type { PluginIndexEntry } from '#shared/plugins/plugin-package.ts'
 import { READ_NO_LINK } from '../../../core/files/read-no-link.ts'
 import { isLocalHost } from '../../../core/http/access.ts'
+import { contentType } from '../../../core/http/content-types.ts'
 import { closeServer, createPageServer, listen, urlOf } from '../../../core/http/loopback.ts'
-import { MIME } from '../../../preview/preview-static.ts'
 import { ModuleTokens } from './module-tokens.ts'
 import { pagePolicy } from './page-policy.ts'
 import { checkoutSdk } from './sdk-folder.ts'
@@ -112,7 +111,7 @@ async function sendFile(path: string, response: ServerResponse, headers: Record<
   const status = await file.stat()
   if (!status.isFile()) return response.writeHead(404).end()
   response.writeHead(200, {
-    'content-type': MIME[extname(path).toLowerCase()] ?? 'application/octet-stream',
+    'content-type': contentType(path),
     'content-length': status.size,
     'cache-control': 'no-store',
     'x-content-type-options': 'nosniff',
