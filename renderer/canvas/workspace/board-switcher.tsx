@@ -3,10 +3,10 @@ import { useId, useState, type FormEvent } from 'react'
 import { MAX_CANVAS_NAME_LENGTH } from '#shared/canvas/canvas-limits.ts'
 import { t } from '../../i18n/translate.ts'
 import { GridIcon, MoreIcon, PlusIcon } from '../../ui/icons/icon-set.tsx'
-import { Button } from '../../ui/kit/button.tsx'
 import { TextInput } from '../../ui/kit/fields.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { FormFooter } from '../../ui/overlays/form-footer.tsx'
 import type { MenuItem } from '../../ui/overlays/menu.tsx'
 import { ChipSelect } from '../../widgets/media/choices/chip-select.tsx'
 import { createBoard, deleteBoard, patchBoard } from '../client/canvas-requests.ts'
@@ -141,19 +141,9 @@ function BoardDialog({ task, busy, error, onSubmit, onClose }: BoardDialogProps)
       title={t(TITLES[task.type])}
       description={deletes && t('canvas.confirmDeleteBoard', { name })}
       footer={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button
-            type="submit"
-            form={formId}
-            variant={deletes ? 'danger' : 'primary'}
-            disabled={busy || !name.trim()}
-          >
-            {t(deletes ? 'common.delete' : 'common.save')}
-          </Button>
-        </>
+        <FormFooter form={formId} busy={busy} disabled={!name.trim()} danger={deletes} onCancel={onClose}>
+          {t(deletes ? 'common.delete' : 'common.save')}
+        </FormFooter>
       }
     >
       <form id={formId} className="canvas-dialog-form" onSubmit={submit}>

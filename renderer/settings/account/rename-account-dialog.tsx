@@ -8,9 +8,9 @@ import {
 import { ApiError, errorText } from '../../client/api-error.ts'
 import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
-import { Button } from '../../ui/kit/button.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { FormFooter } from '../../ui/overlays/form-footer.tsx'
 import './texts.ts'
 
 const ACCOUNT_NAME_MESSAGES = {
@@ -50,17 +50,14 @@ export function RenameAccountDialog({ name, onRename, onClose }: RenameAccountDi
       title={t('settings.account.changeName')}
       onClose={close}
       footer={
-        <>
-          <Button onClick={close}>{t('common.cancel')}</Button>
-          <Button
-            type="submit"
-            form="rename-account"
-            variant="primary"
-            disabled={saving.busy || problem !== undefined}
-          >
-            {t('common.save')}
-          </Button>
-        </>
+        <FormFooter
+          form="rename-account"
+          busy={saving.busy}
+          disabled={problem !== undefined}
+          onCancel={close}
+        >
+          {t('common.save')}
+        </FormFooter>
       }
     >
       <form id="rename-account" onSubmit={submit}>

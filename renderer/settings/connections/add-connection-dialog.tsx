@@ -2,11 +2,11 @@ import { useId, useRef, useState, type SubmitEvent } from 'react'
 import { createConnection } from '../../client/requests/connections.ts'
 import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
-import { Button } from '../../ui/kit/button.tsx'
 import { Field, TextArea, TextInput } from '../../ui/kit/fields.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { FormFooter } from '../../ui/overlays/form-footer.tsx'
 import { parseArgumentList, parseMcpServersJson, type NewServer } from './new-connections.ts'
 import './texts.ts'
 
@@ -53,14 +53,9 @@ export function AddConnectionDialog({ onCreated, onDone, onClose }: AddConnectio
       closeDisabled={adding.busy}
       onClose={onClose}
       footer={
-        <>
-          <Button disabled={adding.busy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} variant="primary" disabled={adding.busy}>
-            {t(adding.busy ? 'pluginControls.adding' : 'common.add')}
-          </Button>
-        </>
+        <FormFooter form={formId} busy={adding.busy} onCancel={onClose}>
+          {t(adding.busy ? 'pluginControls.adding' : 'common.add')}
+        </FormFooter>
       }
     >
       <form id={formId} className="connection-form" autoComplete="off" onSubmit={submit}>

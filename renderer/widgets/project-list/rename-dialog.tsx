@@ -1,8 +1,8 @@
 import { useId, useRef, useState, type FormEvent, type KeyboardEvent } from 'react'
 import { t } from '../../i18n/translate.ts'
-import { Button } from '../../ui/kit/button.tsx'
 import { TextInput } from '../../ui/kit/fields.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
+import { FormFooter } from '../../ui/overlays/form-footer.tsx'
 import './texts.ts'
 
 interface RenameDialogProps {
@@ -39,12 +39,9 @@ export function RenameDialog({ name, title = t('projects.rename'), onClose, onCo
       size="sm"
       title={title}
       footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button variant="primary" type="submit" form={formId}>
-            {t('common.save')}
-          </Button>
-        </>
+        <FormFooter form={formId} onCancel={onClose}>
+          {t('common.save')}
+        </FormFooter>
       }
     >
       <form id={formId} onSubmit={submit}>

@@ -6,10 +6,11 @@ import { updateCommunityGame } from '../../../client/requests/community.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { projectRoute } from '../../../navigation/hash-routes.ts'
-import { FolderOpenIcon, SpinnerIcon, UploadIcon } from '../../../ui/icons/icon-set.tsx'
+import { FolderOpenIcon, UploadIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
+import { FormFooter } from '../../../ui/overlays/form-footer.tsx'
 import { GameDetailsFields } from '../../../widgets/publishing/details-fields.tsx'
 import '../../../widgets/publishing/publish-dialog.css'
 import '../../../widgets/publishing/texts.ts'
@@ -51,20 +52,9 @@ export function EditGameDialog({ game, project, onSaved, onRepublish, onClose }:
       closeDisabled={busy}
       onClose={onClose}
       footer={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button
-            type="submit"
-            form={formId}
-            variant="primary"
-            icon={busy && <SpinnerIcon size="sm" />}
-            disabled={!canSubmit}
-          >
-            {t(busy ? 'common.saving' : 'common.saveChanges')}
-          </Button>
-        </>
+        <FormFooter form={formId} busy={busy} disabled={!canSubmit} onCancel={onClose}>
+          {t(busy ? 'common.saving' : 'common.saveChanges')}
+        </FormFooter>
       }
     >
       <form id={formId} className="publish-view" onSubmit={save}>
