@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { PluginCanvasNode } from '#shared/canvas/canvas-plugin-nodes.ts'
 import { t } from '../../i18n/translate.ts'
-import { formatShortcut, isMacPlatform } from '../../shell/command-menu/shortcuts.ts'
+import { formatShortcut, isMacPlatform } from '../../ui/behavior/key-presses.ts'
 import {
   CopyIcon,
   DownloadIcon,

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
-import { isEditableTarget } from '../../shell/command-menu/shortcuts.ts'
+import { isEditableTarget } from '../../ui/behavior/key-presses.ts'
 import type { ProjectSelection } from '../../widgets/project-list/project-card.tsx'
 
 interface Selection {

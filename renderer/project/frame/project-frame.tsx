@@ -2,7 +2,7 @@ import { createContext, use, useEffect, useLayoutEffect, useRef, useState, type 
 import { createPortal } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
-import { isCommandKey, isEditableTarget } from '../../shell/command-menu/shortcuts.ts'
+import { isCommandKey, isEditableTarget } from '../../ui/behavior/key-presses.ts'
 import { moveDockNode } from '../../ui/dock/dock-nodes.ts'
 import { ChevronDownIcon, SidebarIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'

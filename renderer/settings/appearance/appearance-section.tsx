@@ -2,7 +2,6 @@ import { useState, useSyncExternalStore, type ReactNode } from 'react'
 import { listPluginThemes } from '../../client/requests/plugins.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
-import { isMacPlatform } from '../../shell/command-menu/shortcuts.ts'
 import {
   APPEARANCES,
   readAppearance,
@@ -19,6 +18,7 @@ import {
 } from '../../ui/appearance/color-theme.ts'
 import { ThemePreview, ThemePreviewPair } from '../../ui/appearance/theme-preview.tsx'
 import { currentZoom, saveZoom, ZOOM_CHOICES } from '../../ui/appearance/zoom.ts'
+import { isMacPlatform } from '../../ui/behavior/key-presses.ts'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { RadioButtons } from '../../ui/kit/radio-buttons.tsx'

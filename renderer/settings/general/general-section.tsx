@@ -7,7 +7,7 @@ import {
 } from '../../client/general-preferences.ts'
 import { readLanguagePreference, setLanguageAndReload } from '../../i18n/language.ts'
 import { t } from '../../i18n/translate.ts'
-import { isMacPlatform } from '../../shell/command-menu/shortcuts.ts'
+import { isMacPlatform } from '../../ui/behavior/key-presses.ts'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import '../appearance/texts.ts'

@@ -8,6 +8,7 @@ import { pageRoute, parseHashRoute, projectRoute, settingsRoute } from '../../na
 import { runAfterPendingSave } from '../../navigation/pending-save.ts'
 import '../../navigation/texts.ts'
 import { saveAppearance } from '../../ui/appearance/appearance.ts'
+import { formatShortcut, isCommandKey, isEditableTarget, isModalOpen } from '../../ui/behavior/key-presses.ts'
 import {
   FolderIcon,
   HomeIcon,
@@ -23,7 +24,6 @@ import { openNewGame, projectTypeLabel } from '../../widgets/project-list/projec
 import { SidebarProjectsStore } from '../sidebar/sidebar-projects.ts'
 import { onProvidersChanged, providedCommands, providersVersion } from './command-providers.ts'
 import { SETTINGS_NAV_GROUPS } from './settings-nav.ts'
-import { formatShortcut, isCommandKey, isEditableTarget, isModalOpen } from './shortcuts.ts'
 import './texts.ts'
 
 const COMMAND_MENU_EVENT = 'brivalto:command-menu'

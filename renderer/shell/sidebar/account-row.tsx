@@ -7,6 +7,7 @@ import {
   type PageName,
   type SettingsSection,
 } from '../../navigation/hash-routes.ts'
+import { formatShortcut } from '../../ui/behavior/key-presses.ts'
 import { DownloadIcon, PersonIcon, RefreshIcon, WarningIcon } from '../../ui/icons/icon-set.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { UserAvatar } from '../../ui/kit/user-avatar.tsx'
@@ -14,7 +15,6 @@ import { Spinner } from '../../ui/kit/waiting.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
 import { Tooltip } from '../../ui/overlays/tooltip.tsx'
 import { useOptionalAuth } from '../account/auth-context.ts'
-import { formatShortcut } from '../command-menu/shortcuts.ts'
 import './texts.ts'
 import { installingUpdateText, useUpdateState } from './use-update-state.ts'
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { isEditableTarget, isModalOpen } from '../../../shell/command-menu/shortcuts.ts'
+import { isEditableTarget, isModalOpen } from '../../../ui/behavior/key-presses.ts'
 
 /** Fullscreen for the element that takes `ref`. While `enabled`, the F key toggles it too. */
 export function useFullscreen(enabled: boolean) {

@@ -1,5 +1,5 @@
 import { MODIFIER_BITS, type ScreenInput, type ScreenMouse } from '#shared/desktop/browser-screen.ts'
-import { isCommandKey } from '../../../shell/command-menu/shortcuts.ts'
+import { isCommandKey } from '../../../ui/behavior/key-presses.ts'
 
 type Send = (input: ScreenInput) => void
 
