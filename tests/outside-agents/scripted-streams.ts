@@ -15,6 +15,9 @@ export interface ReplyStream {
   ending: string[]
 }
 
+/** What a provider wants back with the thinking of an answer. */
+export const SEALED = 'c2NyaXB0ZWQ='
+
 type NamedEvent = { type: string } & Record<string, unknown>
 
 /** `POST /v1/responses` */
@@ -39,7 +42,7 @@ export function responsesStream({ id, model, thinking, text, calls, usage }: Ful
         summary_index: 0,
         delta,
       })),
-      { summary: [{ type: 'summary_text', text: thinking }] },
+      { summary: [{ type: 'summary_text', text: thinking }], encrypted_content: SEALED },
     )
   if (text)
     addItem(
@@ -81,7 +84,7 @@ export function messagesStream({ id, model, thinking, text, calls, usage, finish
       start: { type: 'thinking', thinking: '', signature: '' },
       deltas: [
         ...pieces(thinking).map((piece) => ({ type: 'thinking_delta', thinking: piece })),
-        { type: 'signature_delta', signature: 'scripted' },
+        { type: 'signature_delta', signature: SEALED },
       ],
     })
   if (text)
@@ -149,6 +152,28 @@ export function chatStream({ id, model, thinking, text, calls, usage, finish }: 
       delta({}, finish ?? (calls.length > 0 ? 'tool_calls' : 'stop')),
       chunk({ choices: [], usage: counts }),
       'data: [DONE]\n\n',
+    ],
+  }
+}
+
+/** `POST /v1/models/…:streamGenerateContent` */
+export function googleStream({ model, thinking, text, calls, usage, finish }: FullReply): ReplyStream {
+  const chunk = (fields: object) => `data: ${JSON.stringify({ modelVersion: model, ...fields })}\n\n`
+  const part = (fields: object) =>
+    chunk({ candidates: [{ index: 0, content: { role: 'model', parts: [fields] } }] })
+  return {
+    content: [
+      ...pieces(thinking).map((piece) => part({ text: piece, thought: true })),
+      ...pieces(text).map((piece) => part({ text: piece })),
+      ...calls.map(({ id, name, args }) =>
+        part({ functionCall: { id, name, args }, thoughtSignature: SEALED }),
+      ),
+    ],
+    ending: [
+      chunk({
+        candidates: [{ index: 0, finishReason: finish === 'length' ? 'MAX_TOKENS' : 'STOP' }],
+        usageMetadata: { promptTokenCount: usage.input, candidatesTokenCount: usage.output },
+      }),
     ],
   }
 }

@@ -8,6 +8,7 @@ import { introductionExtension } from './introduction.ts'
 import { fitCompactionToModel, keepCutAnswers } from './kept-context.ts'
 import { canListSkills, projectContextFiles } from './project-resources.ts'
 import { answerBeforeUsers } from './role-order.ts'
+import { forgetUnreadableThinking } from './sealed-thinking.ts'
 import type { ResolveSkills } from './skill-catalog.ts'
 import { retryWrongCalls } from './wrong-calls.ts'
 
@@ -62,6 +63,7 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     'cut-answers': keepCutAnswers,
     'role-order': answerBeforeUsers,
     'wrong-calls': retryWrongCalls,
+    'sealed-thinking': forgetUnreadableThinking,
     'request-failures': options.requestFailures,
     'literal-paths': literalPaths, // before plugins' hooks, so that they see the path that is used
     checkpoints: options.checkpointFactory,
