@@ -53,9 +53,16 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
     [QUOTA, 403, openai('Your account has an overdue balance.', 'Forbidden', 'AccountOverdueError')],
     [QUOTA, 429, openai('Your free trial quota is exhausted.', 'TooManyRequests', 'QuotaExceeded')],
     [QUOTA, 429, { error: { code: '1113', message: '您的账户已欠费，请充值后重试' } }],
+    [QUOTA, 401, openai('该令牌额度已用尽', 'new_api_error', '')],
     [PAUSE, 429, openai('Rate limit reached for x', 'tokens', 'rate_limit_exceeded')],
+    [PAUSE, 429, openai('Tokens per minute limit exceeded', 'too_many_tokens_error', 'token_quota_exceeded')],
     [PAUSE, 429, { object: 'error', message: 'Rate limit exceeded', type: 'rate_limited', code: '1300' }],
     [NO_MODEL, 404, openai('The model x does not exist', 'invalid_request_error', 'model_not_found')],
+    [
+      NO_MODEL,
+      503,
+      openai('分组 default 下模型 x 无可用渠道（distributor）', 'new_api_error', 'model_not_found'),
+    ],
     [NO_MODEL, 500, openai('model requires more system memory (5.3 GiB) than …', 'api_error', null)],
     [
       CONTEXT,

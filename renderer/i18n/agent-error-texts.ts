@@ -134,6 +134,20 @@ addTexts({
       title: ['The answer broke off', '回答中断'],
       message: ['The provider ended its answer early. Try again.', '服务商提前结束了回答。请重试。'],
     },
+    answer_cut: {
+      title: ['Long answers are cut off', '较长的回答会被截断'],
+      message: [
+        'A proxy, a relay or your network ends them after a fixed time. Ask for smaller steps, or connect without it.',
+        '代理、中转服务或你的网络会在固定时间后中断连接。请把任务拆成更小的步骤，或绕过它直接连接。',
+      ],
+    },
+    no_answer: {
+      title: ['The model said nothing', '模型没有回答'],
+      message: [
+        'It was asked twice. Tell it to go on, or choose another model.',
+        '已询问两次。请让它继续，或选择其他模型。',
+      ],
+    },
     network_error: {
       title: ['Network problem', '网络问题'],
       message: [

@@ -24,6 +24,8 @@ export const AGENT_ERROR_CODES = [
   'timeout',
   'connection_reset',
   'stream_error',
+  'answer_cut',
+  'no_answer',
   'network_error',
 ] as const
 export type AgentErrorCode = (typeof AGENT_ERROR_CODES)[number]
@@ -48,6 +50,8 @@ const PASSING_CODES: readonly (AgentErrorCode | undefined)[] = [
   'timeout',
   'connection_reset',
   'stream_error',
+  'answer_cut',
+  'no_answer',
   'network_error',
 ]
 

@@ -34,6 +34,11 @@ test.each([
     code: 'runtime_probe_failed',
   },
   { message: 'fetch failed', code: 'network_error' },
+  {
+    message: 'Connection error.: Connect Timeout Error (timeout: 10000ms) (UND_ERR_CONNECT_TIMEOUT)',
+    code: 'network_error',
+  },
+  { message: 'terminated: read ECONNRESET', code: 'connection_reset' },
   { message: 'ENOSPC: no space left on device, write', code: 'disk_full' },
   { message: 'Something else', code: undefined },
 ])('$message $raw → $code', ({ message, raw, code }) => {

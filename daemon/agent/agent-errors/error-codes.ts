@@ -1,5 +1,6 @@
 import type { AgentErrorCode, AgentErrorDiagnostics } from '#shared/agent/agent-error.ts'
 import { isSignInEnded } from '#shared/models/sign-in.ts'
+import { ANSWER_CUT, NO_ANSWER } from './missing-answer.ts'
 
 /** What a rule looks at: the message, and what the diagnostics add to it. */
 interface Failure {
@@ -17,16 +18,21 @@ interface Failure {
 
 const QUOTA =
   /insufficient[_ ](?:quota|balance)|quota[_ ]exceeded|out of budget|billing[_ ](?:hard[_ ]|soft[_ ])?limit|usage limit|hit your (?:[a-z0-9-]+ )?limit|subscription_sharing_usage_limit_exceeded|GoUsageLimitError|FreeUsageLimitError/i
-/** Google speaks of an exceeded quota also where a minute's limit was reached, and of "limit: 0" where there is none. */
-const MINUTE_LIMIT = /^(?!.*(?:PerDay|limit: 0\b)).*PerMinute/s
+/**
+ * Google and Cerebras speak of an exceeded quota also where a minute's limit was reached, and Google of "limit: 0" where
+ * there is none.
+ */
+const MINUTE_LIMIT = /^(?!.*(?:PerDay|limit: 0\b)).*(?:PerMinute|per minute limit exceeded)/is
 /** Some providers refuse with 400, 401, 403 or 429 when money, a budget or the day's allowance has run out. */
 const NO_CREDIT =
-  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|enough credits?\b|SetLimitExceeded|余额不足|额度不足|exceeded_current_quota|suspended, please check your plan|insufficient_user_quota|user quota is not enough/is
+  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|enough credits?\b|SetLimitExceeded|余额不足|额度不足|额度已用尽|exceeded_current_quota|suspended, please check your plan|insufficient_user_quota|user quota is not enough/is
 /** Also how the agent framework words an answer that was ended for its content. */
 const CONTENT =
   /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|\bbad_prompt\b|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
 /** Model servers on the person's computer answer these with 500. */
 const TOO_LITTLE_MEMORY = 'requires more system memory'
+/** A relay has no account any more that offers the model. */
+const NO_CHANNEL = /model_not_found|无可用渠道|no available channel/i
 /** What a model or an account can't take, whatever the status says. */
 const UNFIT = /image input is not supported|support image input|does not support images|voice_not_found/
 /** The instructions and tools alone can be too much for a small model. */
@@ -53,6 +59,8 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
       /^.{1,80} is not installed\. Install it, then check again in Settings/.test(message),
   ],
   ['sign_in_expired', ({ message }) => isSignInEnded(message)],
+  ['answer_cut', ({ message }) => message.startsWith(ANSWER_CUT)],
+  ['no_answer', ({ message }) => message.startsWith(NO_ANSWER)],
   ['message_too_long', ({ codes }) => codes.includes('MESSAGE_TOO_LONG')],
   [
     'nothing_to_compact',
@@ -97,7 +105,11 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ['access_denied', ({ status }) => status === 403],
   ['rate_limited', ({ status }) => status === 429],
   ['invalid_request', ({ message }) => UNFIT.test(message)],
-  ['model_unavailable', ({ status, message }) => status === 404 || message.includes(TOO_LITTLE_MEMORY)],
+  [
+    'model_unavailable',
+    ({ status, message }) =>
+      status === 404 || message.includes(TOO_LITTLE_MEMORY) || (status === 503 && NO_CHANNEL.test(message)),
+  ],
   [
     'model_unavailable',
     ({ status, errorCode, message }) =>
@@ -132,11 +144,13 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
     'connection_refused',
     ({ codes, causes }) => codes.includes('ECONNREFUSED') || /connection refused/i.test(causes),
   ],
+  ['network_error', ({ codes, causes }) => /CONNECT_TIMEOUT|connect ETIMEDOUT/.test(`${codes} ${causes}`)],
   ['timeout', ({ codes, causes }) => /TIMEOUT|ETIMEDOUT/.test(codes) || /timed? out|timeout/i.test(causes)],
   [
     'connection_reset',
     ({ codes, causes }) =>
-      /ECONNRESET|EPIPE|UND_ERR_SOCKET/.test(codes) || /socket hang up|other side closed/i.test(causes),
+      /ECONNRESET|EPIPE|UND_ERR_SOCKET/.test(codes) ||
+      /ECONNRESET|EPIPE|socket hang up|other side closed|^terminated\b/i.test(causes),
   ],
   [
     'stream_error',

@@ -52,6 +52,11 @@ const google = (quotaId: string) =>
     },
   )
 
+const cerebras = (time: string) =>
+  limited(`Tokens per ${time} limit exceeded - too many tokens processed.`, {
+    errorDetails: { type: 'too_many_tokens_error', param: 'quota', code: 'token_quota_exceeded' },
+  })
+
 test.each<{ refusal: ScriptedReply; pauses: number[] }>([
   { refusal: limited('Slow down', { headers: { 'retry-after-ms': '30' } }), pauses: [30, 30, 30, 30, 30] },
   {
@@ -60,6 +65,7 @@ test.each<{ refusal: ScriptedReply; pauses: number[] }>([
   },
   { refusal: google('InputTokensPerModelPerMinute-FreeTier'), pauses: [30, 30, 30, 30, 30] },
   { refusal: limited('Rate limit exceeded'), pauses: [1, 2, 4, 8, 16] },
+  { refusal: cerebras('minute'), pauses: [1, 2, 4, 8, 16] },
   { refusal: { status: 503, headers: { 'retry-after': '0.03' } }, pauses: [30, 30, 30, 30, 30] },
   { refusal: { status: 503 }, pauses: [1, 2, 4] },
   {
@@ -86,11 +92,33 @@ test.each([
     code: 'plan_too_small',
   },
   { refusal: google('RequestsPerDayPerProjectPerModel-FreeTier'), code: 'quota_exceeded' },
+  { refusal: cerebras('day'), code: 'quota_exceeded' },
 ])('a turn ends at once where waiting does not help: $code', async ({ refusal, code }) => {
   await using turns = await start([refusal])
   await expect(turns.send('Build a level').result).rejects.toThrow()
   expect(turns.models.requests).toHaveLength(1)
   expect(turns.published.find(({ type }) => type === 'agent.error')?.data).toMatchObject({ code })
+})
+
+test('a turn outlasts a lost network, but not an address where nothing has answered yet', async () => {
+  const lost = { unreachable: true }
+  await using turns = await start([
+    lost,
+    lost,
+    lost,
+    lost,
+    { text: 'Hello.' },
+    ...Array(5).fill(lost),
+    { text: 'Done.' },
+  ])
+  await expect(turns.send('Hello').result).rejects.toThrow()
+  expect(turns.pauses()).toEqual([1, 2, 4])
+  expect(turns.published.find(({ type }) => type === 'agent.error')?.data).toMatchObject({
+    code: 'connection_reset',
+  })
+  expect(await turns.send('Hello').result).toBe('completed')
+  expect(await turns.send('Build a level').result).toBe('completed')
+  expect(turns.pauses().slice(3)).toEqual([1, 2, 4, 8, 16])
 })
 
 test('Stop ends a long pause at once, and the next message is sent without it', async () => {

@@ -2,8 +2,8 @@ import type { AgentSession } from '@earendil-works/pi-coding-agent'
 import { normalizeAgentError } from '../agent-errors/index.ts'
 import { LONGEST_WAIT_MS, requestedWait } from '../agent-errors/requested-wait.ts'
 
-/** With pauses that double from 2 s, this outlasts a limit per minute whose end the provider doesn't tell. */
-const LIMITED_RETRIES = 5
+/** With pauses that double from 2 s, these outlast a limit per minute whose end isn't told, and a laptop's new network. */
+const PATIENT_RETRIES = 5
 
 /**
  * Lets a session ask again when its provider allows it; the framework knows only pauses of its own, and gives up after
@@ -14,13 +14,22 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
   /** How long to wait after the latest request, if the provider limited it. */
   let wait: number | undefined
   let isOver = false
+  /** The latest request has had no response at all. */
+  let isUnreachable = false
+  const answering = new Set<string>()
+  session.subscribe((event) => {
+    if (event.type !== 'message_end' || event.message.role !== 'assistant') return
+    if (event.message.stopReason !== 'error') answering.add(event.message.provider)
+  })
   const { settingsManager } = session
   const read = settingsManager.getRetrySettings.bind(settingsManager)
   settingsManager.getRetrySettings = () => {
     const set = read()
+    // A provider that hasn't answered yet may have a wrong address, which the person should hear of sooner.
+    const isAway = isUnreachable && answering.has(session.model?.provider ?? '')
     return {
       enabled: set.enabled && !isOver,
-      maxRetries: wait === undefined ? set.maxRetries : Math.max(set.maxRetries, LIMITED_RETRIES),
+      maxRetries: wait === undefined && !isAway ? set.maxRetries : Math.max(set.maxRetries, PATIENT_RETRIES),
       // The framework doubles this for every attempt. A compaction reads both anew before each of its pauses.
       get baseDelayMs() {
         return Math.max(set.baseDelayMs, (wait ?? 0) / 2 ** Math.max(0, session.retryAttempt - 1))
@@ -39,7 +48,9 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
     async (...request) => {
       wait = undefined
       isOver = false
+      isUnreachable = true
       const response = await send(...request)
+      isUnreachable = false
       const { status, headers } = response
       if (status !== 429) {
         const asked = response.ok ? undefined : requestedWait(headers, '')
@@ -57,12 +68,13 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
 }
 
 /**
- * From these words the framework concludes that the account is empty. Google uses them for any limit, and Groq adds a
- * link to "settings/billing".
+ * From these words the framework concludes that the account is empty, or the context full. Google uses the first for any
+ * limit, Groq adds a link to "settings/billing", and Cerebras has processed "too many tokens" in a minute.
  */
 function withoutFinalWords(text: string) {
   return text
     .replace(/\/billing\b/gi, '')
     .replace(/billing/gi, 'payment')
-    .replace(/quota exceeded/gi, 'limit reached')
+    .replace(/quota exceeded|token limit exceeded/gi, 'limit reached')
+    .replace(/too many tokens/gi, 'too many requests')
 }
