@@ -3,6 +3,7 @@ import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 interface ChatMessage {
   role: string
   content?: unknown
+  reasoning_content?: string
 }
 
 /** The model reads it as its own. */
@@ -17,7 +18,7 @@ export const answerBeforeUsers: ExtensionFactory = (agent) => {
   agent.on('before_provider_request', ({ payload }, { model }) => {
     if (!model || !isMistral(model)) return
     const request = payload as { messages: ChatMessage[] }
-    return { ...request, messages: withAnswers(request.messages) }
+    return { ...request, messages: withAnswers(request.messages).map(withoutThinking) }
   })
 }
 
@@ -27,6 +28,12 @@ function withAnswers(messages: ChatMessage[]): ChatMessage[] {
     const isMissing = message.role === 'user' && (before === 'user' || before === 'tool')
     return isMissing ? [ANSWER, message] : message
   })
+}
+
+/** Its own API refuses the field in which others take a model's thinking back. */
+function withoutThinking(message: ChatMessage): ChatMessage {
+  const { reasoning_content: _, ...rest } = message
+  return rest
 }
 
 /** Mistral, Ministral, Devstral, Mixtral…, which many providers and the servers on one's own computer offer, too. */

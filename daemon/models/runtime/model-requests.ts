@@ -1,18 +1,23 @@
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { keepingKeys } from '../../core/network/keeping-keys.ts'
+import { ChatStreams } from './chat-streams.ts'
 import { CLIENT_IDENTITY } from './client-identity.ts'
 
 /** What holds for every request to a language model: those of conversations, and single answers. */
 export function prepareModelRequests(runtime: ModelRuntime) {
   const send = runtime.streamSimple.bind(runtime)
-  runtime.streamSimple = (model, context, options) =>
-    send(model, context, {
+  const streams = new ChatStreams()
+  runtime.streamSimple = (model, context, options) => {
+    const request = keepingKeys(options?.fetch ?? fetch)
+    const isChat = model.api === 'openai-completions'
+    return send(model, context, {
       ...options,
       // Not sent as headers: some sign-ins work only with the user agent of the provider's own tool.
       identity: CLIENT_IDENTITY,
       // The Bedrock adapter accepts no `fetch` option.
       ...(model.api !== 'bedrock-converse-stream' && {
-        fetch: keepingKeys(options?.fetch ?? fetch),
+        fetch: isChat ? streams.plain(request, `${model.provider}/${model.id}`) : request,
       }),
     })
+  }
 }
