@@ -143,10 +143,7 @@ addTexts({
     },
     no_answer: {
       title: ['The model said nothing', '模型没有回答'],
-      message: [
-        'It was asked twice. Tell it to go on, or choose another model.',
-        '已询问两次。请让它继续，或选择其他模型。',
-      ],
+      message: ['Tell it to go on, or choose another model.', '请让它继续，或选择其他模型。'],
     },
     network_error: {
       title: ['Network problem', '网络问题'],

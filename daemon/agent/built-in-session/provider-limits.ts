@@ -19,7 +19,9 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
   const answering = new Set<string>()
   session.subscribe((event) => {
     if (event.type !== 'message_end' || event.message.role !== 'assistant') return
-    if (event.message.stopReason !== 'error') answering.add(event.message.provider)
+    if (event.message.stopReason === 'error') return
+    answering.add(event.message.provider)
+    isUnreachable = false // it may have come over a WebSocket
   })
   const { settingsManager } = session
   const read = settingsManager.getRetrySettings.bind(settingsManager)

@@ -3,12 +3,14 @@ import type { ExtensionFactory, InlineExtension, PackageSource } from '@earendil
 import { projectAgentSettings } from '../../models/project-agent-settings.ts'
 import { normalizeAssistantMessage } from '../messages/assistant-thinking.ts'
 import type { AgentFolder } from './agent-folder.ts'
+import { giveUpOnCutAnswers } from './broken-answers.ts'
 import { literalPaths } from './file-tools.ts'
 import { introductionExtension } from './introduction.ts'
 import { fitCompactionToModel, keepCutAnswers } from './kept-context.ts'
 import { canListSkills, projectContextFiles } from './project-resources.ts'
 import { answerBeforeUsers } from './role-order.ts'
 import { forgetUnreadableThinking } from './sealed-thinking.ts'
+import { askAgainAfterSilence } from './silent-answers.ts'
 import type { ResolveSkills } from './skill-catalog.ts'
 import { retryWrongCalls } from './wrong-calls.ts'
 
@@ -64,6 +66,8 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     'role-order': answerBeforeUsers,
     'wrong-calls': retryWrongCalls,
     'sealed-thinking': forgetUnreadableThinking,
+    'silent-answers': askAgainAfterSilence,
+    'broken-answers': giveUpOnCutAnswers,
     'request-failures': options.requestFailures,
     'literal-paths': literalPaths, // before plugins' hooks, so that they see the path that is used
     checkpoints: options.checkpointFactory,

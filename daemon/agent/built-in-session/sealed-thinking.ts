@@ -1,5 +1,6 @@
 import type { AssistantMessage } from '@earendil-works/pi-ai'
 import type { ExtensionFactory, SessionEntry } from '@earendil-works/pi-coding-agent'
+import { lastAttempt } from './last-attempt.ts'
 
 /** The words of OpenAI, Anthropic and Google for sealed thinking that they can't open. */
 const UNREADABLE =
@@ -30,25 +31,24 @@ export const forgetUnreadableThinking: ExtensionFactory = (agent) => {
   })
   agent.on('message_end', ({ message }, { sessionManager }) => {
     if (message.role !== 'assistant' || !isRefusal(message)) return
-    const before = sessionManager.getBranch().findLast((entry) => entry.type === 'message')
-    if (before && refusalIn(before)) return // leaving the thinking out hasn't helped
+    const before = lastAttempt(sessionManager.getBranch())
+    if (before && isRefusal(before.answer)) return // leaving the thinking out hasn't helped
     return { message: { ...message, errorMessage: `${message.errorMessage}\n${TRY_AGAIN}` } }
   })
 }
 
 /** Thinking up to this time is left out. */
 function unreadableUntil(branch: SessionEntry[]): number | undefined {
-  const refusals = branch.flatMap((entry) => refusalIn(entry) ?? [])
+  const refusals = branch.flatMap((entry) =>
+    entry.type === 'message' && entry.message.role === 'assistant' && isRefusal(entry.message)
+      ? entry.message
+      : [],
+  )
   const turn = branch.findLast((entry) => entry.type === 'message' && entry.message.role === 'user')
   const begun = turn ? Date.parse(turn.timestamp) : 0
   // A relay that changes accounts all the time would refuse every step of a turn once.
   if (refusals.filter(({ timestamp }) => timestamp >= begun).length > 1) return Infinity
   return refusals.at(-1)?.timestamp
-}
-
-function refusalIn(entry: SessionEntry): AssistantMessage | undefined {
-  if (entry.type !== 'message' || entry.message.role !== 'assistant') return undefined
-  return isRefusal(entry.message) ? entry.message : undefined
 }
 
 function isRefusal({ stopReason, errorMessage = '' }: AssistantMessage) {

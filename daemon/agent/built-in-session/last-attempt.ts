@@ -1,0 +1,9 @@
+import type { AssistantMessage } from '@earendil-works/pi-ai'
+import type { SessionEntry } from '@earendil-works/pi-coding-agent'
+
+/** The latest attempt at the answer that is asked for now. Attempts that failed stay in a conversation's file. */
+export function lastAttempt(branch: SessionEntry[]): { answer: AssistantMessage; ended: number } | undefined {
+  const entry = branch.findLast(({ type }) => type === 'message')
+  if (entry?.type !== 'message' || entry.message.role !== 'assistant') return undefined
+  return { answer: entry.message, ended: Date.parse(entry.timestamp) }
+}
