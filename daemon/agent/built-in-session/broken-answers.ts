@@ -4,9 +4,9 @@ import { normalizeAgentError } from '../agent-errors/index.ts'
 import { ANSWER_CUT } from '../agent-errors/missing-answer.ts'
 import { lastAttempt } from './last-attempt.ts'
 
-/** Proxies and gateways allow an answer 30 s or more. What fails sooner costs little, and may pass. */
-const MIN_AGE = 20_000
-const SAME_AGE = 2000
+/** The strictest gateways allow an answer 10 s. What breaks off sooner costs little, and may pass. */
+const MIN_AGE = 8000
+const SAME_AGE = 1500
 const BROKEN = new Set(['stream_error', 'connection_reset', 'timeout', 'network_error'])
 /** A gateway's statuses for an answer that took too long. */
 const GATEWAY_TIMEOUT = /\b5[02]4\b/

@@ -59,7 +59,7 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
         if (asked !== undefined) note(asked)
         return response
       }
-      const body = await response.text()
+      const body = withoutFullContext(await response.text())
       const { code } = normalizeAgentError(body, { statusCode: status })
       if (code === 'plan_too_small') return new Response(body, { status: 413, headers }) // less may fit
       note(code === 'quota_exceeded' ? Infinity : requestedWait(headers, body))
@@ -69,14 +69,20 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
     }
 }
 
+/** From these words, with which Cerebras explains a limit per minute or day, the framework would compact the conversation. */
+function withoutFullContext(text: string) {
+  return text
+    .replace(/too many tokens/gi, 'too much')
+    .replace(/token limit exceeded/gi, 'token limit reached')
+}
+
 /**
- * From these words the framework concludes that the account is empty, or the context full. Google uses the first for any
- * limit, Groq adds a link to "settings/billing", and Cerebras has processed "too many tokens" in a minute.
+ * From these words the framework concludes that the account is empty. Google uses them for any limit, and Groq adds a
+ * link to "settings/billing".
  */
 function withoutFinalWords(text: string) {
   return text
     .replace(/\/billing\b/gi, '')
     .replace(/billing/gi, 'payment')
-    .replace(/quota exceeded|token limit exceeded/gi, 'limit reached')
-    .replace(/too many tokens/gi, 'too many requests')
+    .replace(/quota exceeded/gi, 'limit reached')
 }
