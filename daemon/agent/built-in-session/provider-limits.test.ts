@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startAgentFixture } from '../../../tests/support/agent/agent-fixture.ts'
 import type { ScriptedReply, ScriptedStep } from '../../../tests/support/scripted-model-server.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -101,22 +101,19 @@ test.each([
 })
 
 test('a turn outlasts a lost network, but not an address where nothing has answered yet', async () => {
-  const lost = { unreachable: true }
-  await using turns = await start([
-    lost,
-    lost,
-    lost,
-    lost,
-    { text: 'Hello.' },
-    ...Array(5).fill(lost),
-    { text: 'Done.' },
-  ])
+  const cause = Object.assign(new Error('getaddrinfo EAI_AGAIN'), { code: 'EAI_AGAIN' })
+  const send = fetch
+  let lost = 4
+  const network = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    if (lost-- > 0) throw new TypeError('fetch failed', { cause })
+    return send(...request)
+  })
+  onTestFinished(() => network.mockRestore())
+  await using turns = await start([{ text: 'Hello.' }, { text: 'Done.' }])
   await expect(turns.send('Hello').result).rejects.toThrow()
   expect(turns.pauses()).toEqual([1, 2, 4])
-  expect(turns.published.find(({ type }) => type === 'agent.error')?.data).toMatchObject({
-    code: 'connection_reset',
-  })
   expect(await turns.send('Hello').result).toBe('completed')
+  lost = 5
   expect(await turns.send('Build a level').result).toBe('completed')
   expect(turns.pauses().slice(3)).toEqual([1, 2, 4, 8, 16])
 })

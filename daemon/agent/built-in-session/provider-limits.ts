@@ -1,9 +1,11 @@
 import type { AgentSession } from '@earendil-works/pi-coding-agent'
-import { normalizeAgentError } from '../agent-errors/index.ts'
+import { normalizeAgentError, thrownAgentError } from '../agent-errors/index.ts'
 import { LONGEST_WAIT_MS, requestedWait } from '../agent-errors/requested-wait.ts'
 
 /** With pauses that double from 2 s, these outlast a limit per minute whose end isn't told, and a laptop's new network. */
 const PATIENT_RETRIES = 5
+/** With these a request hasn't reached its provider. After any other failure it may have been paid for. */
+const UNREACHED = new Set(['dns_error', 'connection_refused', 'network_error'])
 
 /**
  * Lets a session ask again when its provider allows it; the framework knows only pauses of its own, and gives up after
@@ -14,21 +16,18 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
   /** How long to wait after the latest request, if the provider limited it. */
   let wait: number | undefined
   let isOver = false
-  /** The latest request has had no response at all. */
-  let isUnreachable = false
+  let isUnreached = false
   const answering = new Set<string>()
   session.subscribe((event) => {
     if (event.type !== 'message_end' || event.message.role !== 'assistant') return
-    if (event.message.stopReason === 'error') return
-    answering.add(event.message.provider)
-    isUnreachable = false // it may have come over a WebSocket
+    if (event.message.stopReason !== 'error') answering.add(event.message.provider)
   })
   const { settingsManager } = session
   const read = settingsManager.getRetrySettings.bind(settingsManager)
   settingsManager.getRetrySettings = () => {
     const set = read()
     // A provider that hasn't answered yet may have a wrong address, which the person should hear of sooner.
-    const isAway = isUnreachable && answering.has(session.model?.provider ?? '')
+    const isAway = isUnreached && answering.has(session.model?.provider ?? '')
     return {
       enabled: set.enabled && !isOver,
       maxRetries: wait === undefined && !isAway ? set.maxRetries : Math.max(set.maxRetries, PATIENT_RETRIES),
@@ -50,9 +49,11 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
     async (...request) => {
       wait = undefined
       isOver = false
-      isUnreachable = true
-      const response = await send(...request)
-      isUnreachable = false
+      isUnreached = false
+      const response = await send(...request).catch((error) => {
+        isUnreached = UNREACHED.has(thrownAgentError(error).code ?? '')
+        throw error
+      })
       const { status, headers } = response
       if (status !== 429) {
         const asked = response.ok ? undefined : requestedWait(headers, '')
