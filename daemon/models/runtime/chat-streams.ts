@@ -48,6 +48,7 @@ export class ChatStreams {
   }
 }
 
+/** A call whose arguments were cut still doesn't run: the framework refuses damaged JSON. */
 function ending(hasCalls: boolean) {
   const choice = { index: 0, delta: {}, finish_reason: hasCalls ? 'tool_calls' : 'stop' }
   return `\n\ndata: ${JSON.stringify({ choices: [choice] })}\n\n`
