@@ -41,6 +41,7 @@ export const CODEX: Peer = {
   homeFiles: (origin) => ({
     '.codex/auth.json': JSON.stringify({ OPENAI_API_KEY: 'sk-made-up' }),
     '.codex/config.toml': `model_provider = "script"
+approvals_reviewer = "auto_review"
 check_for_update_on_startup = false
 [features]
 plugins = false

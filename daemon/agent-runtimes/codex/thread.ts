@@ -40,7 +40,7 @@ export async function resumeThread(
 ): Promise<string> {
   const { server } = lease
   const settings = await threadSettings(server, context)
-  const { permissions, approvalPolicy } = settings
+  const { permissions, approvalPolicy, approvalsReviewer } = settings
   const resume = async () =>
     asRecord(await server.request('thread/resume', { threadId, ...settings, excludeTurns: true }))
   lease.bind(threadId) // the resume reports the usage so far, which the pool drops for an unbound thread
@@ -48,7 +48,8 @@ export async function resumeThread(
     let resumed = await resume()
     // A thread that is still loaded ignores the resume's settings, and keeps those of its last turn.
     if (idOf(resumed.activePermissionProfile) !== permissions) {
-      await server.request('thread/settings/update', { threadId, permissions, approvalPolicy })
+      const changed = { permissions, approvalPolicy, approvalsReviewer }
+      await server.request('thread/settings/update', { threadId, ...changed })
       resumed = await resume()
     }
     requireCodexPermissionProfile(resumed, permissions)
@@ -80,6 +81,7 @@ async function threadSettings(server: CodexAppServer, context: DriverContext) {
   return {
     cwd,
     approvalPolicy: sealed || permissions === FULL_ACCESS ? 'never' : 'on-request',
+    approvalsReviewer: 'user', // the person's settings may leave approvals to a model
     permissions,
     model,
     [sealed ? 'baseInstructions' : 'developerInstructions']: instructions,

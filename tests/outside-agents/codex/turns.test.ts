@@ -27,6 +27,7 @@ test('a thread starts with our tools and settings, and a message carries its Ski
     {
       cwd: '/game',
       approvalPolicy: 'on-request',
+      approvalsReviewer: 'user',
       permissions: ':workspace',
       model: 'sol',
       developerInstructions: 'Make games.',
