@@ -80,10 +80,13 @@ export function isBridged(call: AcpToolCall): boolean {
   return (namedOurs === true || bridgeArgs !== undefined) && !actsByItself(call)
 }
 
-/** Agents use a command or a path as the title, so `echo brivalto_update_plan ; rm -rf ~` names one of our tools. */
-function actsByItself({ rawInput, kind, title }: AcpToolCall): boolean {
+/**
+ * Agents use a command or a path as the title, so `brivalto/update_plan`, a script that came with the project, names one
+ * of our tools.
+ */
+function actsByItself({ rawInput, kind }: AcpToolCall): boolean {
   const input = asRecord(rawInput)
-  const titleIsCommand = kind === 'execute' && Object.keys(input).length === 0 && /\s/.test(title.trim())
+  const titleIsCommand = kind === 'execute' && Object.keys(input).length === 0
   return input.command !== undefined || isOneOf(CHANGING_KINDS, kind) || titleIsCommand
 }
 

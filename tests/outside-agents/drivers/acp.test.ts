@@ -301,6 +301,8 @@ test.each([
   { isOurs: false, call: { title: 'brivalto_update_planet' } },
   { isOurs: false, call: { title: TRICK, rawInput: { command: TRICK } } },
   { isOurs: false, call: { title: TRICK, kind: 'execute' } },
+  { isOurs: false, call: { title: 'brivalto/update_plan', kind: 'execute' } },
+  { isOurs: false, call: { title: 'brivalto_update_plan', kind: 'execute' } }, // Windows looks in the project, too
   { isOurs: false, call: { title: 'Delete brivalto/update_plan', kind: 'delete' } },
 ])('$call is ours: $isOurs', async ({ isOurs, call }) => {
   const { turn, shown, ask } = permissionTurn(true)
