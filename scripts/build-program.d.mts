@@ -1,1 +1,2 @@
+export function runProgram(program: string): Promise<void>
 export function builtProgram(program: string): URL

@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { enableCompileCache } from 'node:module'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { sourceState } from './source-state.mjs'
@@ -17,6 +18,14 @@ const PROGRAMS = {
 }
 const NAMES = { service: 'service', launcher: 'MCP launcher' }
 const DAY = 24 * 60 * 60 * 1000
+
+/** Runs the program in this process. */
+export async function runProgram(program) {
+  const entry = builtProgram(program)
+  // Node's default is a folder that every user of the computer, and sandboxed agents, can write code into.
+  enableCompileCache(join(root, 'dist', program, 'compiled'))
+  await import(entry)
+}
 
 /**
  * The service, or a platform's shell, bundled into a few JavaScript files, and rebuilt when a source has changed. From

@@ -1,6 +1,4 @@
 // Runs the command from a checkout. Plain JavaScript, so that its process never loads a compiler.
-import { enableCompileCache } from 'node:module'
-import { builtProgram } from '../../scripts/build-program.mjs'
+import { runProgram } from '../../scripts/build-program.mjs'
 
-enableCompileCache()
-await import(builtProgram('launcher'))
+await runProgram('launcher')

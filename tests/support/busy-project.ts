@@ -1,5 +1,4 @@
 import { readdir, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { expect, onTestFinished } from 'vitest'
@@ -66,7 +65,6 @@ export async function prepareBusyProject({ random = Math.random, options }: Busy
   const environment = {
     BRIVALTO_BUNDLED_PLUGINS_DIR: bundled,
     TMPDIR: temporary,
-    NODE_COMPILE_CACHE: join(tmpdir(), 'node-compile-cache'),
   }
   const start = (folder = dataDirectory) =>
     startTestService({ ...options, dataDirectory: folder, environment })
