@@ -1,8 +1,9 @@
-import { dirname, join, resolve } from 'node:path'
+import { delimiter, dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isLocalDebugEnabled, isLoopbackHostname } from '#shared/core/local-debug.ts'
 import type { LauncherCommand } from '#shared/mcp/external-mcp.ts'
 import packageInfo from '../package.json' with { type: 'json' }
+import { dataFolder } from '../scripts/data-folder.mjs'
 import type { App } from './app/index.ts'
 import { moveVendorSettings } from './app/vendor-settings.ts'
 import { loadEnvironmentFiles, takeAccessToken, type ServiceMode } from './core/environment.ts'
@@ -40,10 +41,12 @@ async function start() {
   const accessToken = await takeAccessToken(process.env, process.stdin)
   const { env } = process
   const host = env.DAEMON_HOST ?? '127.0.0.1'
-  const dataDirectory = resolve(env.BRIVALTO_DATA_DIR ?? join(root, '.data'))
+  const dataDirectory = dataFolder(root, env)
   // The agent framework and everything it starts look here; without it they would write to the home folder.
   const agentDirectory = resolve(env.PI_CODING_AGENT_DIR ?? join(dataDirectory, 'agent'))
   env.PI_CODING_AGENT_DIR = agentDirectory
+  // Git, run for a project without a repository of its own, must not take one that the data folder lies in.
+  env.GIT_CEILING_DIRECTORIES = [env.GIT_CEILING_DIRECTORIES, dataDirectory].filter(Boolean).join(delimiter)
 
   shutDownOn('SIGINT')
   shutDownOn('SIGTERM')

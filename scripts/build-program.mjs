@@ -34,7 +34,7 @@ export async function runProgram(program) {
 export function builtProgram(program) {
   const state = sourceState({
     folders: PROGRAMS[program].sources,
-    files: ['package.json', 'package-lock.json', 'scripts/build-program.mjs'],
+    files: ['package.json', 'package-lock.json', 'scripts/build-program.mjs', 'scripts/data-folder.mjs'],
     isSource: (path) => /\.(?:ts|json|mjs)$/.test(path) && !path.endsWith('.test.ts'),
   })
   const entry = join(root, 'dist', program, `main-${state}.js`)

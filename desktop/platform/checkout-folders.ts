@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { dataFolder } from '../../scripts/data-folder.mjs'
 import type { Application } from './index.ts'
 
 /** The repository, or the packaged application's code. */
@@ -7,7 +8,7 @@ export const ROOT = resolve(fileURLToPath(new URL('../..', import.meta.url)))
 
 /** From a checkout every platform keeps everything in one data folder, so that all of them show the same projects. */
 export function checkoutFolders(environment: Application['environment']): Application['folders'] {
-  const data = resolve(environment.BRIVALTO_DATA_DIR ?? join(ROOT, '.data'))
+  const data = dataFolder(ROOT, environment)
   return {
     root: ROOT,
     data,

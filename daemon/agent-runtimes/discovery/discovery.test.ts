@@ -99,7 +99,12 @@ test("Windows' shims lead to their programs, and the registry names Store folder
 })
 
 test('a tool inherits only what is on the list', () => {
-  const kept = { https_proxy: '', LC_ALL: 'C', CLAUDE_CODE_OAUTH_TOKEN: 'made-up' }
+  const kept = {
+    https_proxy: '',
+    LC_ALL: 'C',
+    GIT_CEILING_DIRECTORIES: '/data',
+    CLAUDE_CODE_OAUTH_TOKEN: 'made-up',
+  }
   const dropped = {
     ANTHROPIC_API_KEY: 'made-up',
     CLAUDE_CONFIG_DIR: '/other',

@@ -1,6 +1,9 @@
 import { spawn } from 'node:child_process'
+import { hash } from 'node:crypto'
 import { once } from 'node:events'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join, relative } from 'node:path'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { gatedTransport, NO_PERSONAL_DATA, setEnabled, usageDataIntegration } from '../crash-reporter.ts'
 import type { Application, Platform } from '../index.ts'
@@ -27,6 +30,7 @@ export function createChromiumPlatform(environment: Application['environment']):
   const { root, userData, logs } = application.folders
   const system = createSystem(environment, logs)
   const executable = findBrowser(environment)
+  const profiles = profilesFolder(userData, executable)
   const hasDisplay =
     !environment.CI &&
     (process.platform !== 'linux' || Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY))
@@ -41,7 +45,7 @@ export function createChromiumPlatform(environment: Application['environment']):
     setup && hasDisplay
       ? new ChromiumWindows({
           setup,
-          profile: join(userData, 'window-profile'),
+          profile: join(profiles, 'window-profile'),
           flags: () => interfaceAddress(host),
           chooseFolder: folderChooser(environment),
           openElsewhere: (url) => void openElsewhere(url),
@@ -49,9 +53,9 @@ export function createChromiumPlatform(environment: Application['environment']):
           onLost: (reason) => application.emit('windows-lost', reason),
         })
       : undefined
-  const partitions = setup && new ChromiumPartitions(setup, join(userData, 'partitions'), windows)
+  const partitions = setup && new ChromiumPartitions(setup, join(profiles, 'partitions'), windows)
   const webTabs =
-    setup && windows && new ChromiumWebTabs(setup, join(userData, 'partitions', 'brivalto-browser'))
+    setup && windows && new ChromiumWebTabs(setup, join(profiles, 'partitions', 'brivalto-browser'))
   let host: LastingWebHost | undefined
 
   return {
@@ -97,6 +101,13 @@ export function createChromiumPlatform(environment: Application['environment']):
       return { setEnabled: (enabled) => setEnabled(client, enabled) }
     },
   }
+}
+
+/** Chromium as a snap, which is Ubuntu's, may not write into the hidden folders of the home folder. */
+function profilesFolder(userData: string, executable = '') {
+  const isSnap = /^\/snap\/|\/chromium-browser$/.test(executable) && existsSync('/snap/bin/chromium')
+  if (!isSnap || !/^\.\w/.test(relative(homedir(), userData))) return userData
+  return join(homedir(), 'snap/chromium/common', `brivalto-${hash('sha256', userData).slice(0, 16)}`)
 }
 
 /** Lets a window find the interface at the origin that its drafts and preferences belong to, also on another port. */

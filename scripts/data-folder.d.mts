@@ -1,0 +1,1 @@
+export function dataFolder(checkout: string, environment: Record<string, string | undefined>): string
