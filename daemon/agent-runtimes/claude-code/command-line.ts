@@ -21,6 +21,11 @@ export function permissionModeFor({ sealed, permissionMode }: DriverContext, rea
   return isAgentPermissionMode('claude-code-cli', permissionMode) ? permissionMode : FULL_ACCESS
 }
 
+/** Whether a working turn has full access, which the process must then allow from its start. */
+export function worksWithFullAccess(context: DriverContext): boolean {
+  return permissionModeFor(context, false) === FULL_ACCESS
+}
+
 /** The arguments that don't depend on the session or its Skills. */
 export function claudeArguments(context: DriverContext, mode: string): string[] {
   const { model, reasoningLevel, fastMode } = context
@@ -39,7 +44,7 @@ export function claudeArguments(context: DriverContext, mode: string): string[] 
     reasoningLevel ? ['--effort', reasoningLevel] : [],
     ['--settings', JSON.stringify(settings)],
     // Without it, a process that began by planning can't switch to full access.
-    permissionModeFor(context, false) === FULL_ACCESS ? ['--allow-dangerously-skip-permissions'] : [],
+    worksWithFullAccess(context) ? ['--allow-dangerously-skip-permissions'] : [],
     // The person may have registered the application itself as an MCP server.
     ['--disallowedTools', `mcp__${EXTERNAL_MCP_SERVER_NAME}`],
   ].flat()

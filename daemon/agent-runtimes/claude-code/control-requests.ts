@@ -2,11 +2,13 @@ import { asText, optionalText } from '#shared/core/outside-values.ts'
 import { asRecord, definedOnly } from '#shared/core/record.ts'
 import type { McpAnswer } from '#shared/mcp/mcp-messages.ts'
 import { GENERATION_TOOL_NAMES } from '../../tools/agent-tools/active-tools.ts'
+import { versionAtLeast } from '../definitions.ts'
 import { PLANNING_DENIAL, type DriverContext, SEALED_DENIAL } from '../session/driver.ts'
 import { nativeQuestions } from '../session/native-questions.ts'
 import { BRIDGE_SERVER_NAME, type BridgeTool } from '../session/tool-bridge.ts'
 import { skillWithRights } from '../skills.ts'
 import { changesProject, CLAUDE_CHANGE_TOOLS, claudeAnswer, claudeApproval } from './approvals.ts'
+import { worksWithFullAccess } from './command-line.ts'
 import type { ControlRequest } from './connection.ts'
 import { BRIDGE_TOOL_PREFIX, claudeToolCall, type ClaudeTurn } from './turn.ts'
 
@@ -51,6 +53,7 @@ async function beforeTool(context: DriverContext, turn: ClaudeTurn, request: Fie
   if (sealed && !tool.startsWith(BRIDGE_TOOL_PREFIX)) return hookDecision('deny', SEALED_DENIAL)
   const refusal = refusedTool(tool, asRecord(tool_input), turn.readOnly, workspacePath)
   if (refusal) return hookDecision('deny', refusal)
+  if (asksNothingInPlanning(context, turn) && mayChange(tool)) return hookDecision('deny', PLANNING_DENIAL)
   if (tool === 'Skill') {
     const file = await skillWithRights(context, asText(asRecord(tool_input).skill))
     if (file) return hookDecision('deny', `${SKILL_DENIAL} It is ${file}.`)
@@ -69,6 +72,16 @@ function refusedTool(tool: string, input: Fields, readOnly: boolean, workspace: 
   if (!readOnly || !CLAUDE_CHANGE_TOOLS.includes(tool)) return undefined
   // While it plans, Claude Code writes a plan file in its own folder.
   return changesProject(input, workspace) ? PLANNING_DENIAL : undefined
+}
+
+/** Before 2.1.280, Claude Code's plan mode lets everything through where full access may follow. */
+function asksNothingInPlanning(context: DriverContext, { readOnly, version }: ClaudeTurn): boolean {
+  return readOnly && worksWithFullAccess(context) && !versionAtLeast(version, '2.1.280')
+}
+
+/** Commands, and what the person's own MCP servers do. */
+function mayChange(tool: string): boolean {
+  return /^(?:Bash|PowerShell|mcp__)/.test(tool) && !tool.startsWith(BRIDGE_TOOL_PREFIX)
 }
 
 async function answerMcp({ bridge }: DriverContext, turn: ClaudeTurn, message: unknown) {

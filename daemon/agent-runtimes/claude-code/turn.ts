@@ -19,6 +19,8 @@ export class ClaudeTurn {
   readonly signal: AbortSignal
   readonly readOnly: boolean
   readonly results = new BridgeResults()
+  /** Claude Code's, which it tells before its first tool. */
+  version = '0.0.0'
   readonly #outcome = Promise.withResolvers<NativeTurnOutcome>()
   readonly #ending = new AbortController()
   /** The streamed blocks that are still open, by message id and index. */
@@ -70,7 +72,9 @@ export class ClaudeTurn {
     }
   }
 
-  #system({ subtype, compact_metadata, attempt, max_retries, retry_delay_ms, error }: Fields) {
+  #system(message: Fields) {
+    const { subtype, compact_metadata, attempt, max_retries, retry_delay_ms, error } = message
+    if (subtype === 'init') this.version = optionalText(message.claude_code_version) ?? this.version
     if (subtype === 'compact_boundary') {
       const tokensBefore = optionalNumber(asRecord(compact_metadata).pre_tokens)
       this.sink.compaction('start')

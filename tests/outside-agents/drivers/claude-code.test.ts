@@ -285,6 +285,18 @@ test('a planning turn refuses without asking but lists every tool, and nothing r
   expect(await ask(tool, list)).toEqual({ error: 'No turn is running' })
 })
 
+test.each([
+  { version: '2.1.279', permissionMode: 'bypassPermissions', isRefused: true },
+  { version: '2.1.280', permissionMode: 'bypassPermissions', isRefused: false },
+  { version: '2.1.279', permissionMode: 'default', isRefused: false },
+])('Claude Code $version in $permissionMode needs our hook to plan: $isRefused', async (row) => {
+  const { tool } = await begin({ permissionMode: row.permissionMode }, { readOnly: true })
+  tool.send({ type: 'system', subtype: 'init', claude_code_version: row.version })
+  const refusal = row.isRefused ? PLANNING_DENIAL : undefined
+  expect(await decisions(tool, 'Bash', { command: 'touch fox.txt' })).toEqual([refusal, PLANNING_DENIAL])
+  expect(await decisions(tool, 'Read')).toEqual([undefined, PLANNING_DENIAL])
+})
+
 test('questions are answered by their text, withdrawn, or refused when malformed', async () => {
   const { tool, sink } = await begin()
   const request = (questions: object[]) => ({
