@@ -1,9 +1,18 @@
 import type { ApprovalRequest } from '#shared/agent/requests.ts'
 import { isOneOf, optionalText } from '#shared/core/outside-values.ts'
+import { parseJson } from '#shared/core/parse-json.ts'
 import { asList, asRecord, definedOnly } from '#shared/core/record.ts'
 import { approvalInput } from '../session/approval-input.ts'
 import type { DriverContext } from '../session/driver.ts'
-import { CHANGING_KINDS, commandOf, isBridged, shownTool, titleOf, type AcpToolCall } from './tool-calls.ts'
+import {
+  CHANGING_KINDS,
+  commandOf,
+  isBridged,
+  shownTool,
+  textOf,
+  titleOf,
+  type AcpToolCall,
+} from './tool-calls.ts'
 import type { AcpTurn } from './turn.ts'
 
 interface PermissionOption {
@@ -24,7 +33,11 @@ export async function answerPermission(
   const allow = (ofKind('allow_once') ?? always)?.optionId
   const reject = (ofKind('reject_once') ?? ofKind('reject_always'))?.optionId
 
-  const call = turn.merge(asRecord(request.toolCall))
+  const asked = asRecord(request.toolCall)
+  const known = turn.merge({ toolCallId: asked.toolCallId })
+  // Kimi Code sends a call's input as its text until it begins. The request replaces that by a shortened one.
+  if (known) known.rawInput ??= parseJson(textOf(known))
+  const call = turn.merge(asked)
   // The agent names its calls itself, so a sealed turn doesn't believe the name of a call with a telling kind.
   if (call && isBridged(call) && (!sealed || (call.kind ?? 'other') === 'other')) return allow
   if (turn.readOnly || sealed) return reject
@@ -64,7 +77,10 @@ function approvalDetails(
     title: call?.title || undefined,
     command,
     path: call?.file,
-    input: command || call?.file ? undefined : approvalInput(call?.rawInput),
+    input:
+      !call || command || call.file
+        ? undefined
+        : (approvalInput(call.rawInput) ?? approvalInput(textOf(call))),
     always: always && { scope: 'saved', rules: coveredBy(always) }, // the agent saves it in its own settings
   })
 }

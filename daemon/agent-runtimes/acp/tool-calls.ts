@@ -130,6 +130,11 @@ export function commandOf({ rawInput }: AcpToolCall): string | undefined {
   return Array.isArray(command) ? command.map(asText).join(' ') : optionalText(command)
 }
 
+export function textOf({ content }: AcpToolCall): string {
+  const parts = content.map(asRecord).flatMap(resultPart)
+  return parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n')
+}
+
 export function toolResult({ content, rawOutput }: AcpToolCall): NativeToolResult {
   const parts = content.map(asRecord).flatMap(resultPart)
   const hasOnlyOutput = parts.length === 0 && rawOutput !== undefined

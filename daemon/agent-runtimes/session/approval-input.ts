@@ -4,10 +4,11 @@ import { textStart } from '#shared/core/text-start.ts'
 /** More than a person reads before allowing a call. */
 const MAX_INPUT = 20_000
 
-/** A call's arguments as the approval card shows them. A cut says how much is missing. */
+/** A call's arguments, or a text about it, as the approval card shows them. A cut says how much is missing. */
 export function approvalInput(input: unknown): string | undefined {
-  if (Object.keys(asRecord(input)).length === 0) return undefined
-  const text = JSON.stringify(input, null, 2)
+  const isText = typeof input === 'string'
+  if (isText ? !input : Object.keys(asRecord(input)).length === 0) return undefined
+  const text = isText ? input : JSON.stringify(input, null, 2)
   if (text.length <= MAX_INPUT) return text
   return `${textStart(text, MAX_INPUT)}\n… +${text.length - MAX_INPUT}`
 }

@@ -351,6 +351,24 @@ test.each([
   },
 )
 
+test.each([
+  { streamed: '{"command":"npm i && npm test"}', shown: { command: 'npm i && npm test' } },
+  { streamed: '{"comm', shown: { input: 'Running: npm i…' } },
+])('a command that is told only as text is on the card: $streamed', async ({ streamed, shown }) => {
+  const { turn, sink, ask } = permissionTurn(false)
+  const content = (text: string) => [{ type: 'content', content: { type: 'text', text } }]
+  const call = { toolCallId: 'call', title: 'Bash', kind: 'execute' }
+  turn.receive({ sessionUpdate: 'tool_call', ...call, status: 'pending', content: content(streamed) })
+  await ask({ title: 'Bash', content: content('Running: npm i…') })
+  expect(sink.requestApproval.mock.lastCall![0]).toEqual({
+    kind: 'command',
+    tool: 'Bash',
+    title: 'Bash',
+    always: expect.anything(),
+    ...shown,
+  })
+})
+
 test('the mode, the seal or the person decides the rest', async () => {
   const { sink, ask } = permissionTurn(false)
   const call = { title: 'Test', kind: 'execute', rawInput: { command: 'npm test' } }
