@@ -2,6 +2,7 @@ import { asText, optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord, definedOnly, ownEntry } from '#shared/core/record.ts'
 
 const CATEGORIES = { model: 'model', thought_level: 'thought', mode: 'mode' } as const
+const CLAUDE_ASKS = 'default'
 const PLANNING_MODE = /^(?:plan|read-?only)$/i
 
 export interface AcpChoice {
@@ -56,12 +57,24 @@ export function updateChoices(previous: AcpChoices, update: Record<string, unkno
   return { ...Object.fromEntries(kept), ...acpChoices(update) }
 }
 
+/** The mode for planning turns. Claude's adapter asks for nothing in its "plan", so it gets the one that asks. */
 export function planningMode(modes: AcpChoice | undefined): string | undefined {
+  const isClaude = modes?.values.some(({ value }) => value === 'acceptEdits')
+  return isClaude ? CLAUDE_ASKS : namedPlanning(modes)
+}
+
+/** Whether the agent knows by its mode that it is to plan. */
+export function knowsPlanning(modes: AcpChoice | undefined): boolean {
+  const mode = planningMode(modes)
+  return mode !== undefined && mode !== CLAUDE_ASKS
+}
+
+function namedPlanning(modes: AcpChoice | undefined): string | undefined {
   return modes?.values.find(({ value, name }) => PLANNING_MODE.test(value) || PLANNING_MODE.test(name))?.value
 }
 
 export function workingMode(modes: AcpChoice | undefined): string | undefined {
-  const planning = planningMode(modes)
+  const planning = namedPlanning(modes)
   const candidates = [modes?.current, ...(modes?.values ?? []).map(({ value }) => value)]
   return candidates.find((value) => value !== undefined && value !== planning)
 }

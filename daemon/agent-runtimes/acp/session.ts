@@ -7,6 +7,7 @@ import { NativeSessionExpiredError, type BridgeRegistration, type DriverContext 
 import { BRIDGE_SERVER_NAME, TOOL_PICKUP_MS } from '../session/tool-bridge.ts'
 import {
   acpChoices,
+  knowsPlanning,
   planningMode,
   updateChoices,
   workingMode,
@@ -77,7 +78,7 @@ export class AcpSession {
   }
 
   get hasPlanningMode(): boolean {
-    return planningMode(this.#choices.mode) !== undefined
+    return knowsPlanning(this.#choices.mode)
   }
 
   /** Starts a session, or continues that one. Returns its id. A failure stops the process. */
@@ -107,9 +108,10 @@ export class AcpSession {
   async setMode(readOnly: boolean) {
     // A continued session may name its modes only after it has opened.
     this.#workingMode ??= workingMode(this.#choices.mode)
-    await this.#choose('mode', readOnly ? planningMode(this.#choices.mode) : this.#workingMode).catch(
-      () => {},
-    )
+    const mode = readOnly ? planningMode(this.#choices.mode) : this.#workingMode
+    // What the person always allows may have changed the mode without a word.
+    if (readOnly && mode) this.#recordCurrent('mode', '')
+    await this.#choose('mode', mode).catch(() => {})
   }
 
   /** Resolves when the agent has ended the turn, however long it works. It refuses one that its vendor has failed. */

@@ -152,6 +152,23 @@ test('sets the model, level and mode that the session offers', async () => {
   expect(await working.outcome).toEqual({ status: 'aborted', resumable: true })
 })
 
+test("Claude's adapter plans in the mode that asks, since its own planning mode doesn't", async () => {
+  const { run, launched } = await rigWith()
+  const planning = run({ readOnly: true })
+  const tool = await greet(launched())
+  const availableModes = ['auto', 'default', 'acceptEdits', 'plan'].map((id) => ({ id }))
+  const modes = { currentModeId: 'default', availableModes }
+  await answer(tool, 'session/new', { sessionId: 'main', modes })
+  expect(await answer(tool, 'session/set_mode')).toMatchObject({ modeId: 'default' })
+  const { prompt } = await answer(tool, 'session/prompt')
+  expect(JSON.stringify(prompt)).toContain('This is a planning turn')
+  await planning.outcome
+
+  const working = run()
+  await answer(tool, 'session/prompt') // in the mode that it had
+  await working.outcome
+})
+
 test.each([
   { capabilities: { mcpCapabilities: { http: true } }, reason: 'Some agents load them only in folders' },
   { capabilities: {}, reason: 'It doesn’t connect to MCP servers over HTTP.' },
