@@ -16,7 +16,7 @@ export default {
     '{daemon,shared,resources,packages/{game-sdk,multiplayer-server}}/**',
     '!resources/{examples,skills}/**',
     '!**/*.{test.ts,map}',
-    '!dist/*/compiled',
+    '!dist/*/compiled/**',
     '!node_modules/{node-{,bin-}{darwin,linux,win}-*,vite,rolldown,@rolldown}/**', // only a checkout builds
     // Outside of packages, the service builds these anew, so a checkout must not find them in their place.
     { from: 'dist/packaged', to: 'dist' },

@@ -21,7 +21,7 @@ test('the development server serves only the interface’s sources, and to no ot
     const { status, headers } = await fetch(address, { headers: { origin: 'http://127.0.0.1:5173' } })
     return [status, headers.get('access-control-allow-origin')]
   }
-  // The data folder lies beside the README.
+  // The first version's data folder lies beside the README.
   expect([await read('README.md'), await read('shared/README.md')]).toEqual([
     [403, null],
     [200, null],
