@@ -1,4 +1,3 @@
-import { loadEnvironmentFiles } from '../daemon/core/environment.ts'
 import { recordConsole, recordUncaughtErrors } from './logs/log-lines.ts'
 import { ignoreBrokenStdio, openShellLogs } from './logs/shell-logs.ts'
 import type { Platform } from './platform/index.ts'
@@ -16,7 +15,6 @@ export async function loadShell(platform: Platform): Promise<Shell | undefined> 
     }
     const usageData = await initializeCrashReporting(platform, readCrashReportAddress(application))
     ignoreBrokenStdio()
-    await loadEnvironmentFiles(folders.root, folders.resources ? 'production' : 'development')
     const logs = openShellLogs(folders.logs)
     recordConsole(logs.main)
     recordUncaughtErrors(logs.main)
