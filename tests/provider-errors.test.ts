@@ -4,6 +4,7 @@ import { stream } from '@earendil-works/pi-ai/compat'
 import { expect, onTestFinished, test } from 'vitest'
 import { assistantMessageError } from '../daemon/agent/agent-errors/index.ts'
 import { closeServer, listen } from '../daemon/core/http/loopback.ts'
+import { refusingPages } from '../daemon/core/network/page-answer.ts'
 import { agentErrorText } from '../renderer/i18n/agent-error.ts'
 import { setLanguageLive } from '../renderer/i18n/language.ts'
 
@@ -15,6 +16,7 @@ const NO_MODEL = ['Model not available', '模型不可用']
 const REFUSED = ['The provider refused the request', '服务商拒绝了请求']
 const CONTEXT = ['Too much for this model', '超出模型的上下文长度']
 const CONTENT = ['The content was refused', '内容被拒绝']
+const PAGE = ['A web page answered', '收到的是网页']
 const DOWN = ['The provider is not available', '服务商暂不可用']
 
 const openai = (message: string, type: string, code: string | null) => ({
@@ -31,8 +33,16 @@ const google = (code: number, status: string, message: string, ...details: objec
 const xaiCredit = { code: 'x', error: 'Your team 1 has either used all available credits or …' }
 
 /** What providers answer, by the API that they speak. A body with the status 200 comes in the middle of an answer. */
-const ANSWERS: Record<string, [says: string[], status: number, body: object][]> = {
+const ANSWERS: Record<string, [says: string[], status: number, body: object | string][]> = {
   'openai-completions': [
+    [PAGE, 200, '<!doctype html><title>Relay</title>'],
+    [
+      PAUSE,
+      200,
+      `data: ${JSON.stringify(openai('Rate limit reached', 'tokens', 'rate_limit_exceeded'))}\n\n`,
+    ],
+    [PAGE, 404, '<!doctype html><title>Not found</title>'],
+    [DOWN, 502, '<!doctype html><title>Bad gateway</title>'],
     [
       SIGN_IN,
       401,
@@ -93,6 +103,7 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
     [DOWN, 200, { id: 'x', choices: [{ index: 0, delta: { content: 'a' }, finish_reason: 'error' }] }],
   ],
   'openai-responses': [
+    [PAGE, 200, '<!doctype html>'],
     [
       CONTENT,
       200,
@@ -109,6 +120,7 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
     ],
   ],
   'anthropic-messages': [
+    [PAGE, 200, '<!doctype html>'],
     [SIGN_IN, 401, anthropic('authentication_error', 'invalid x-api-key')],
     [ACCESS, 403, anthropic('permission_error', 'Your API key lacks a right')],
     [QUOTA, 400, anthropic('invalid_request_error', 'Your credit balance is too low to access the API.')],
@@ -125,6 +137,7 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
     [DOWN, 200, anthropic('overloaded_error', 'Overloaded')],
   ],
   'google-generative-ai': [
+    [PAGE, 200, '<!doctype html>'],
     [SIGN_IN, 400, google(400, 'INVALID_ARGUMENT', 'API key not valid.', { reason: 'API_KEY_INVALID' })],
     [ACCESS, 403, google(403, 'PERMISSION_DENIED', 'Your project has been denied access.')],
     [ACCESS, 400, google(400, 'FAILED_PRECONDITION', 'User location is not supported for the API use.')],
@@ -147,9 +160,13 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object][]> 
 
 test.each(Object.entries(ANSWERS))('what went wrong is told in plain words: %s', async (api, answers) => {
   let status = 0
-  let body = {}
+  let body: object | string = {}
   const server = createServer((request, response) => {
     request.resume().on('end', () => {
+      if (typeof body === 'string') {
+        response.writeHead(status, { 'content-type': 'text/html; charset=utf-8' }).end(body)
+        return
+      }
       const isStream = status === 200
       response.writeHead(status, { 'content-type': isStream ? 'text/event-stream' : 'application/json' })
       const event = api === 'anthropic-messages' ? 'event: error\n' : ''
@@ -175,7 +192,11 @@ test.each(Object.entries(ANSWERS))('what went wrong is told in plain words: %s',
   for (const answer of answers) {
     ;[, status, body] = answer
     const messages = [{ role: 'user' as const, content: 'Hello', timestamp: 0 }]
-    const failed = await stream(model, { messages }, { apiKey: 'x', maxRetries: 0 }).result()
+    const failed = await stream(
+      model,
+      { messages },
+      { apiKey: 'x', maxRetries: 0, fetch: refusingPages(fetch) },
+    ).result()
     const error = assistantMessageError(failed)
     const title = (language: 'en' | 'zh-CN') => {
       setLanguageLive(language)

@@ -52,7 +52,7 @@ test('ordinary refusals are worded in Chinese', async () => {
     build: '项目中还没有可以导出或发布的网页游戏。',
     proxy: '代理地址须以 http:// 或 https:// 开头，且不含密码、路径和参数。',
     endpoint: '接口地址须以 http:// 或 https:// 开头，且不含密码和参数。',
-    unreachable: '无法连接该接口。请检查接口地址，或手动添加模型。',
+    unreachable: '无法连接该接口。请检查接口地址以及“设置 → 网络”中的代理，或手动添加模型。',
     refused: '获取模型失败（HTTP 401）。请检查接口地址和 API 密钥，或手动添加模型。',
     signIn: '此次登录已过期。请重新登录。',
     empty: '有内容无法保存。请检查是否有字段为空或超出范围。',

@@ -104,6 +104,7 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   model_without_use: '请先为每个启用的模型设置用途。',
   models_none: '没有可用的模型。请在“服务商”中查看。',
   models_not_listed: '该接口没有返回模型列表。请手动添加模型 ID。',
+  models_page: '该地址返回的是网页。请检查接口地址；如果所在网络需要登录，请先在浏览器中登录。',
   models_refused: '获取模型失败（HTTP {{status}}）。请检查接口地址和 API 密钥，或手动添加模型。',
   models_timed_out: '获取模型超时。请重试，或手动添加模型。',
   models_unreachable: '无法连接该接口。请检查接口地址，或手动添加模型。',

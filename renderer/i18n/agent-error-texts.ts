@@ -93,6 +93,13 @@ addTexts({
         '请选择其他模型，或在设置中检查其服务商。',
       ],
     },
+    page_answered: {
+      title: ['A web page answered', '收到的是网页'],
+      message: [
+        'Check the provider’s Base URL in Settings. If your network asks you to sign in, do that in a browser first.',
+        '请在设置中检查服务商的接口地址。如果所在网络需要登录，请先在浏览器中登录。',
+      ],
+    },
     provider_unavailable: {
       title: ['The provider is not available', '服务商暂不可用'],
       message: ['Its service has a problem. Try again later.', '其服务出现问题。请稍后再试。'],

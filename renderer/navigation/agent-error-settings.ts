@@ -15,6 +15,7 @@ const NETWORK_ERROR_CODES: AgentErrorCode[] = [
 const PROVIDER_ERROR_CODES: AgentErrorCode[] = [
   'model_not_configured',
   'model_unavailable',
+  'page_answered',
   'authentication_failed',
   'sign_in_expired',
 ]

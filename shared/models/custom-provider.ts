@@ -78,6 +78,8 @@ export interface ModelDiscoveryResult {
   /** The vendor has no list; these are its documented versions. */
   source?: 'presets'
   models: DiscoveredModel[]
+  /** The address that has the models, where it isn't the given one. */
+  baseUrl?: string
   /** More models were offered than are listed. */
   truncated?: true
   warnings?: string[]

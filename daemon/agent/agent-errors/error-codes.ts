@@ -1,5 +1,7 @@
 import type { AgentErrorCode, AgentErrorDiagnostics } from '#shared/agent/agent-error.ts'
 import { isSignInEnded } from '#shared/models/sign-in.ts'
+import { ADDRESS_MOVED } from '../../core/network/keeping-keys.ts'
+import { PAGE_ANSWERED } from '../../core/network/page-answer.ts'
 import { ANSWER_CUT, NO_ANSWER } from './missing-answer.ts'
 
 /** What a rule looks at: the message, and what the diagnostics add to it. */
@@ -61,6 +63,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ['sign_in_expired', ({ message }) => isSignInEnded(message)],
   ['answer_cut', ({ message }) => message.startsWith(ANSWER_CUT)],
   ['no_answer', ({ message }) => message.startsWith(NO_ANSWER)],
+  ['page_answered', ({ message }) => message.includes(PAGE_ANSWERED) || message.includes(ADDRESS_MOVED)],
   ['message_too_long', ({ codes }) => codes.includes('MESSAGE_TOO_LONG')],
   [
     'nothing_to_compact',

@@ -5,7 +5,8 @@ const KEY_HEADER = /(?:authorization|key|token|secret)$/
 const MIN_KEY_LENGTH = 8
 const MAX_REFUSAL_BYTES = 64 * 1024
 const STREAM = /event-stream|ndjson/
-const MOVED = "The provider's address leads to another one. Check its Base URL in Settings → Providers."
+export const ADDRESS_MOVED =
+  "The provider's address leads to another one. Check its Base URL in Settings → Providers."
 
 /**
  * Wraps `fetch` so that a key can't leak: redirects are not followed, and the key is removed from error bodies and from
@@ -20,7 +21,7 @@ export function keepingKeys(request: typeof fetch): typeof fetch {
       return STREAM.test(response.headers.get('content-type') ?? '') ? cleanStream(response, sent) : response
     if (status < 400) {
       await response.body?.cancel()
-      return Response.json({ error: { message: MOVED } }, { status, statusText })
+      return Response.json({ error: { message: ADDRESS_MOVED } }, { status, statusText })
     }
     const text = withoutKeys(await refusal(response), sent)
     return new Response(text || null, { status, statusText, headers: response.headers })

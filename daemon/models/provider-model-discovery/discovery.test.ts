@@ -173,6 +173,24 @@ test("a vendor's own address answers with its official versions, without a reque
   expect(requests).toEqual([])
 })
 
+test.each([
+  [
+    'the website',
+    (response: ServerResponse) => void response.setHeader('content-type', 'text/html').end('<html>'),
+  ],
+  ['nothing', (response: ServerResponse) => void response.writeHead(404).end('404 page not found')],
+])("where an address leads to %s, its '/v1' is tried", async (_, elsewhere) => {
+  answer = (request, response) =>
+    request.url === '/v1/models' ? json({ data: [{ id: 'a' }] })(request, response) : elsewhere(response)
+  const address = baseUrl.replace('/v1', '')
+  const result = await discoverProviderModels(connect({ baseUrl: address }))
+  expect(result).toMatchObject({ baseUrl, models: [{ id: 'a' }] })
+
+  answer = (request, response) =>
+    request.url === '/v1/models' ? void response.writeHead(401).end() : elsewhere(response)
+  await expect(discoverProviderModels(connect({ baseUrl: address }))).rejects.toThrow('HTTP 401')
+})
+
 test('OpenRouter lists images and videos apart', async () => {
   answer = json({ data: [{ id: 'chat' }] })
   const video = {
@@ -226,6 +244,12 @@ describe('hostile and failing endpoints', () => {
       {},
       (_, response) => void response.end('<html>'),
       'The endpoint did not return a model list.',
+    ],
+    [
+      'a web page',
+      {},
+      (_, response) => void response.setHeader('content-type', 'text/html').end('<html>'),
+      'A web page answered. Check the Base URL',
     ],
     ['another shape', {}, json({ data: {} }), 'The endpoint did not return a compatible model list.'],
     [

@@ -1,5 +1,5 @@
 import type { CustomModelApi } from '#shared/core/contracts.ts'
-import { withCode } from '#shared/core/known-errors.ts'
+import { withCode, type KnownError } from '#shared/core/known-errors.ts'
 import { trimmedText } from '#shared/core/outside-values.ts'
 import { isRecord } from '#shared/core/record.ts'
 import type { ImageGenerationOption } from '#shared/media/image-models.ts'
@@ -15,6 +15,7 @@ import type {
   DiscoveredModel,
   ModelDiscoveryResult,
 } from '#shared/models/custom-provider.ts'
+import { isPage } from '../../core/network/page-answer.ts'
 import { readLimited } from '../../core/network/read-limited.ts'
 import type { CustomMediaSource } from '../custom-providers/custom-media-source.ts'
 import type { CustomModelCatalog } from '../custom-providers/custom-model-capabilities.ts'
@@ -97,6 +98,47 @@ export async function discoverProviderModels(
     throw new Error('This protocol does not offer a compatible model list. Add model IDs manually.')
 
   const signal = AbortSignal.timeout(timeLimit)
+  const list = (at: CustomProviderInput) => listModels(at, { request, catalog, openRouter, signal })
+  const versioned = versionedAddress(connection)
+  if (!versioned) return list(connection)
+  return list(connection).catch(async (error: unknown) => {
+    if (!isNotTheInterface(error)) throw error
+    const listing = await list({ ...connection, baseUrl: versioned }).catch((other: unknown) => {
+      throw isNotTheInterface(other) ? error : other
+    })
+    return { ...listing, baseUrl: versioned }
+  })
+}
+
+const VERSIONS: Partial<Record<CustomModelApi, string>> = {
+  'openai-completions': '/v1',
+  'openai-responses': '/v1',
+  'google-generative-ai': '/v1beta',
+}
+
+/** People often leave out the version at the end of a Base URL, which then leads to the provider's website. */
+function versionedAddress({ api, baseUrl }: CustomProviderInput): string | undefined {
+  const version = VERSIONS[api]
+  return version && !/\/v\d/.test(baseUrl) ? baseUrl + version : undefined
+}
+
+function isNotTheInterface(error: unknown) {
+  const { code = '', values } = error as Partial<KnownError>
+  if (code === 'models_refused') return values?.status === 404 || values?.status === 405
+  return ['models_page', 'models_not_listed', 'models_unreachable'].includes(code)
+}
+
+async function listModels(
+  connection: CustomProviderInput,
+  {
+    request,
+    catalog,
+    openRouter,
+    signal,
+  }: Required<Pick<Discovery, 'request' | 'catalog'>> &
+    Pick<Discovery, 'openRouter'> & { signal: AbortSignal },
+): Promise<ModelDiscoveryResult> {
+  const { api, authentication, apiKey, preset } = connection
   const models = new Map<string, DiscoveredModel>()
   const cursors = new Set<string>()
   let cursor: string | undefined
@@ -169,6 +211,15 @@ async function readPage(
       )
     },
   )
+  if (await isPage(response)) {
+    await response.body?.cancel()
+    throw withCode(
+      'models_page',
+      new Error(
+        'A web page answered. Check the Base URL, or sign in to your network in a browser if it asks for that.',
+      ),
+    )
+  }
   if (!response.ok) {
     await response.body?.cancel()
     const { status } = response

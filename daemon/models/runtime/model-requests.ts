@@ -1,5 +1,6 @@
 import type { ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { keepingKeys } from '../../core/network/keeping-keys.ts'
+import { refusingPages } from '../../core/network/page-answer.ts'
 import { ChatStreams } from './chat-streams.ts'
 import { CLIENT_IDENTITY } from './client-identity.ts'
 
@@ -8,7 +9,7 @@ export function prepareModelRequests(runtime: ModelRuntime) {
   const send = runtime.streamSimple.bind(runtime)
   const streams = new ChatStreams()
   runtime.streamSimple = (model, context, options) => {
-    const request = keepingKeys(options?.fetch ?? fetch)
+    const request = refusingPages(keepingKeys(options?.fetch ?? fetch))
     const isChat = model.api === 'openai-completions'
     return send(model, context, {
       ...options,

@@ -87,9 +87,11 @@ export function useCustomProvider({
     try {
       const found = await discoverCustomProviderModels(request, own.signal)
       if (own.signal.aborted) return
+      const { baseUrl = connection.baseUrl } = found
+      setConnection((now) => ({ ...now, baseUrl })) // the name may have changed meanwhile
       setListing(found)
       const chosen = rows.filter(({ enabled }) => enabled)
-      setRows(mergeDiscoveredModels(chosen, found.models, connection.baseUrl))
+      setRows(mergeDiscoveredModels(chosen, found.models, baseUrl))
       setSearch('')
       setStep('models')
     } catch (error) {

@@ -56,11 +56,13 @@ export async function refreshModels(providerId: string) {
   const { baseUrl, api, authentication, preset } = await getCustomProvider(providerId)
   const listing = await discoverCustomProviderModels({ providerId, baseUrl, api, authentication, preset })
   let count = 0
-  const saved = await changeRows(providerId, (rows) => {
+  const merge = (rows: ModelRow[]) => {
     const merged = mergeDiscoveredModels(rows, listing.models, baseUrl)
     count = merged.length - rows.length
     return merged
-  })
+  }
+  const correct = (saved: string) => (saved === baseUrl && listing.baseUrl) || saved
+  const saved = await changeRows(providerId, merge, correct)
   const notices = [
     ...(listing.warnings ?? []),
     ...(listing.truncated ? [t('customProvider.fetchedFirst', { count: listing.models.length })] : []),
@@ -76,8 +78,10 @@ export async function refreshModels(providerId: string) {
 async function changeRows(
   providerId: string,
   change: (rows: ModelRow[], settings: CustomProviderSettings) => ModelRow[],
+  correctAddress = (baseUrl: string) => baseUrl,
 ) {
   const settings = await getCustomProvider(providerId)
   const { id, ...connection } = settings
-  return saveCustomProvider({ ...connection, ...savedRows(change(rowsOf(settings), settings)) }, id)
+  const baseUrl = correctAddress(settings.baseUrl)
+  return saveCustomProvider({ ...connection, baseUrl, ...savedRows(change(rowsOf(settings), settings)) }, id)
 }
