@@ -344,6 +344,7 @@ async function serviceEnvironment(
   )
   const folder = (name: string, path: string | undefined) => (path ? { [name]: resolve(path) } : {})
   const result: NodeJS.ProcessEnv = {
+    NODE_USE_SYSTEM_CA: '1', // trusts a company's own certificate authority, as the browser does
     ...Object.fromEntries(inherited),
     DAEMON_HOST: '127.0.0.1',
     DAEMON_PORT: String(port),
