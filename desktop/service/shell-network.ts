@@ -1,20 +1,21 @@
 import type { NetworkProxy } from '#shared/core/network-settings.ts'
 import { SYSTEM_PROXY_TARGET } from '../../daemon/core/network/network-settings.ts'
-import { createNetworkDispatcher } from '../../daemon/core/network/proxy.ts'
+import { createNetworkDispatcher, SYSTEM_PROXY_UNAVAILABLE } from '../../daemon/core/network/proxy.ts'
 import type { Platform, ShellProxy } from '../platform/index.ts'
 import { prepareDesktopNetwork, proxyCredentials, sessionProxyConfig } from './desktop-network.ts'
 import { packagedEnvironment } from './packaged.ts'
 
 /** Gives the shell's own requests and web sessions the proxy that the service uses. */
 export class ShellNetwork {
-  /** Answers the service's question; `undefined` where the platform can't tell. */
-  readonly resolveSystemProxy: (() => Promise<string>) | undefined
+  /** Answers the service's question. */
+  readonly resolveSystemProxy: () => Promise<string>
+  #lookUpSystemProxy: (address: string) => Promise<string>
   #platform: Platform
 
   constructor(platform: Platform) {
-    const { resolveSystemProxy } = platform.network
     this.#platform = platform
-    this.resolveSystemProxy = resolveSystemProxy && (() => resolveSystemProxy(SYSTEM_PROXY_TARGET))
+    this.#lookUpSystemProxy = platform.network.resolveSystemProxy ?? (async () => SYSTEM_PROXY_UNAVAILABLE)
+    this.resolveSystemProxy = () => this.#lookUpSystemProxy(SYSTEM_PROXY_TARGET)
   }
 
   /** Resolves to the service's environment. */
@@ -33,12 +34,12 @@ export class ShellNetwork {
   }
 
   #prepare() {
-    const { application, network } = this.#platform
+    const { application } = this.#platform
     const { data, resources } = application.folders
     const environment = resources
       ? packagedEnvironment(application.environment, resources)
       : application.environment
-    return prepareDesktopNetwork(data, environment, network.resolveSystemProxy ?? (async () => 'DIRECT'))
+    return prepareDesktopNetwork(data, environment, this.#lookUpSystemProxy)
   }
 }
 

@@ -1,4 +1,5 @@
 import Type from 'typebox'
+import type { KnownErrorCode } from './known-errors.ts'
 
 export const NetworkSettings = Type.Object(
   {
@@ -18,6 +19,7 @@ export interface NetworkProxy {
   httpsProxy?: string
   noProxy: string
   warning?: string
+  warningCode?: KnownErrorCode
 }
 
 export interface NetworkState {

@@ -72,19 +72,25 @@ export function resolveNetworkProxy(
   }
   const fromSystem = systemProxy === undefined ? undefined : systemProxyUrl(systemProxy)
   if (fromSystem) return { source: 'system', httpProxy: fromSystem, httpsProxy: fromSystem, noProxy }
-  const warning = directWarning(environment, systemProxy)
-  return { source: 'direct', noProxy, ...(warning && { warning }) }
+  return { source: 'direct', noProxy, ...directWarning(environment, systemProxy) }
 }
 
-function directWarning(environment: Environment, systemProxy = '') {
+function directWarning(
+  environment: Environment,
+  systemProxy = '',
+): Pick<NetworkProxy, 'warning' | 'warningCode'> | undefined {
   if (systemProxy === SYSTEM_PROXY_UNAVAILABLE) {
-    return 'Could not detect the system proxy. Choose Manual proxy to set an HTTP or Mixed port.'
+    const warning = 'Could not detect the system proxy. Choose Manual proxy to set an HTTP or Mixed port.'
+    return { warning, warningCode: 'system_proxy_unknown' }
   }
   if (/socks/i.test(systemProxy) && !systemProxy.startsWith('DIRECT')) {
-    return 'The system proxy uses SOCKS. Choose the HTTP or Mixed port in Manual proxy, or use Clash TUN.'
+    const warning =
+      'The system proxy uses SOCKS. Choose the HTTP or Mixed port in Manual proxy, or use Clash TUN.'
+    return { warning, warningCode: 'system_proxy_socks' }
   }
   if (environment.ALL_PROXY || environment.all_proxy) {
-    return 'ALL_PROXY is not supported. Set HTTP_PROXY / HTTPS_PROXY, or choose Manual proxy.'
+    const warning = 'ALL_PROXY is not supported. Set HTTP_PROXY / HTTPS_PROXY, or choose Manual proxy.'
+    return { warning, warningCode: 'all_proxy_unsupported' }
   }
   return undefined
 }

@@ -7,6 +7,7 @@ import type {
 } from '#shared/core/network-settings.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { knownErrorText } from '../../client/known-errors.ts'
 import {
   detectNetworkSettings,
   getNetworkSettings,
@@ -205,7 +206,9 @@ function NetworkStatus({
           {t('network.saved')}
         </SettingsNote>
       )}
-      {detected.warning && <SettingsNote>{detected.warning}</SettingsNote>}
+      {detected.warning && (
+        <SettingsNote>{knownErrorText({ code: detected.warningCode }, detected.warning)}</SettingsNote>
+      )}
     </div>
   )
 }
