@@ -69,7 +69,8 @@ export function createCoreServices(needs: Needs) {
     /** The active network route, which an agent's error report names. */
     networkDiagnostics() {
       const { source, httpsProxy } = publicNetworkProxy(networkSettings.runtime())
-      return { network: { source, ...(httpsProxy && { proxyUrl: httpsProxy }) } }
+      const ignoresProxy = networkSettings.ignoresProxy()
+      return { network: { source, ...(httpsProxy && { proxyUrl: httpsProxy }), ignoresProxy } }
     },
 
     routes(server: HttpServer) {

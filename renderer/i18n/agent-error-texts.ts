@@ -108,6 +108,13 @@ addTexts({
       title: ['The provider couldn’t make this', '服务商未能完成生成'],
       message: ['Generate it again, or change the prompt or a setting.', '请重新生成，或更改提示词或设置。'],
     },
+    proxy_ignored: {
+      title: ['The provider can’t be reached', '无法连接服务商'],
+      message: [
+        'This computer’s environment names a proxy, but Brivalto connects without it. If you need the proxy, choose “Automatic” in Settings → Network.',
+        '这台电脑的环境变量设置了代理，但 Brivalto 未使用它。如果需要代理，请在“设置 → 网络”中选择“自动”。',
+      ],
+    },
     dns_error: {
       title: ['Address not found', '找不到地址'],
       message: [

@@ -3,6 +3,7 @@ import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { SettingsSection } from './hash-routes.ts'
 
 const NETWORK_ERROR_CODES: AgentErrorCode[] = [
+  'proxy_ignored',
   'dns_error',
   'connection_refused',
   'connection_reset',

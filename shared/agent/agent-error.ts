@@ -19,6 +19,7 @@ export const AGENT_ERROR_CODES = [
   'invalid_request',
   'provider_unavailable',
   'generation_failed',
+  'proxy_ignored',
   'tls_error',
   'dns_error',
   'connection_refused',
@@ -46,6 +47,7 @@ const PASSING_CODES: readonly (AgentErrorCode | undefined)[] = [
   'rate_limited',
   'page_answered',
   'provider_unavailable',
+  'proxy_ignored',
   'tls_error',
   'dns_error',
   'connection_refused',
@@ -75,7 +77,12 @@ export interface AgentErrorDiagnostics {
   retryAttempts?: number
   causes?: AgentErrorCause[]
   /** The network route the service used. */
-  network?: { source: 'environment' | 'system' | 'manual' | 'direct'; proxyUrl?: string }
+  network?: {
+    source: 'environment' | 'system' | 'manual' | 'direct'
+    proxyUrl?: string
+    /** The environment names a proxy, but the settings connect directly. */
+    ignoresProxy?: true
+  }
 }
 
 export interface AgentErrorCause {

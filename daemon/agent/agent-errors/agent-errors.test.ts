@@ -16,6 +16,16 @@ test.each([
     raw: { causes: [{ message: 'getaddrinfo failed' }, { code: 'ETIMEDOUT' }] },
     code: 'dns_error',
   },
+  {
+    message: 'getaddrinfo ENOTFOUND api.openai.com',
+    raw: { endpoint: 'https://api.openai.com/v1', network: { source: 'direct', ignoresProxy: true } },
+    code: 'proxy_ignored',
+  },
+  {
+    message: 'Connection refused',
+    raw: { endpoint: 'http://127.0.0.1:11434/v1', network: { source: 'direct', ignoresProxy: true } },
+    code: 'connection_refused',
+  },
   { message: 'proxy authentication required', code: undefined },
   { message: 'authentication required', code: 'authentication_failed' },
   { message: 'OAuth refresh failed for xai: x (HTTP 400): invalid_grant', code: 'sign_in_expired' },

@@ -1,4 +1,5 @@
 import type { AgentErrorCode, AgentErrorDiagnostics } from '#shared/agent/agent-error.ts'
+import { isLoopbackHostname } from '#shared/core/local-debug.ts'
 import { isSignInEnded } from '#shared/models/sign-in.ts'
 import { ADDRESS_MOVED } from '../../core/network/keeping-keys.ts'
 import { PAGE_ANSWERED } from '../../core/network/page-answer.ts'
@@ -181,7 +182,21 @@ export function classifyAgentError(
     causes: joined([message, ...causes.flatMap((cause) => [cause.name, cause.message])]),
     codes: joined([errorCode, ...causes.map(({ code }) => code)]).toUpperCase(),
   }
-  return RULES.find(([, holds]) => holds(failure))?.[0]
+  const code = RULES.find(([, holds]) => holds(failure))?.[0]
+  return code && NETWORK_CODES.has(code) && mayNeedProxy(diagnostics) ? 'proxy_ignored' : code
+}
+
+const NETWORK_CODES: ReadonlySet<AgentErrorCode> = new Set([
+  'tls_error',
+  'dns_error',
+  'connection_refused',
+  'timeout',
+  'connection_reset',
+  'network_error',
+])
+
+function mayNeedProxy({ network, endpoint = '' }: AgentErrorDiagnostics) {
+  return network?.ignoresProxy === true && !isLoopbackHostname(URL.parse(endpoint)?.hostname ?? '')
 }
 
 function leadingStatus(message: string): number | undefined {

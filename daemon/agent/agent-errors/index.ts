@@ -139,7 +139,12 @@ function cleanNetwork(raw: unknown): AgentErrorDiagnostics['network'] {
   const network = record(raw)
   const source = NETWORK_SOURCES.find((known) => known === network?.source)
   if (!source) return undefined
-  return { source, ...present({ proxyUrl: cleanUrl(network?.proxyUrl) }) }
+  const proxyUrl = cleanUrl(network?.proxyUrl)
+  return {
+    source,
+    ...(proxyUrl && { proxyUrl }),
+    ...(network?.ignoresProxy === true && { ignoresProxy: true }),
+  }
 }
 
 /** Drops the fields that are absent or empty. */

@@ -168,6 +168,11 @@ export class NetworkSettingsService {
     return this.#active
   }
 
+  /** Whether the environment names a proxy that the settings leave unused. */
+  ignoresProxy(): boolean {
+    return this.runtime().source === 'direct' && proxyUrlsFromEnvironment(this.#environment) !== undefined
+  }
+
   async update(input: unknown): Promise<NetworkState> {
     const settings = normalizeNetworkSettings(input)
     if (settings.mode === 'auto' && this.store.get().mode !== 'auto') {

@@ -207,7 +207,9 @@ async function readPage(
         )
       throw withCode(
         'models_unreachable',
-        new Error('Could not reach the model endpoint. Check the Base URL or add a model manually.'),
+        new Error(
+          'Could not reach the model endpoint. Check the Base URL, and the proxy in Settings → Network, or add a model manually.',
+        ),
       )
     },
   )
