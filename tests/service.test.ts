@@ -233,7 +233,9 @@ test('what a killed service was writing goes at the next start, wherever it lies
 
   const after = await startTestService({ dataDirectory })
   await follow(after, '/projects/activity/events') // a window is open
-  const left = async () =>
-    (await readdir(dataDirectory, { recursive: true })).filter((name) => name.endsWith('.tmp'))
+  const left = async () => {
+    await after.request('/agent-notices') // which every window and the shell keep asking for
+    return (await readdir(dataDirectory, { recursive: true })).filter((name) => name.endsWith('.tmp'))
+  }
   await expect.poll(left).toEqual([relative(dataDirectory, join(workspacePath, 'notes.tmp'))])
 })

@@ -4,6 +4,8 @@ import type { Services } from './services.ts'
 
 /** How long the service must have had no request before it warms up, which would hold the next one up. */
 const WARM_UP_PAUSE = 2000
+/** The shell and every window ask for this every two seconds, so it says nothing of a pause. */
+const POLLED_ROUTE = '/agent-notices'
 
 /** Runs before the first request is served. A step that only warns must not keep the service from starting. */
 export async function loadServices(services: Services, log: FastifyBaseLogger) {
@@ -53,8 +55,8 @@ export async function loadServices(services: Services, log: FastifyBaseLogger) {
  */
 export function warmUpInPause(services: Services, server: HttpServer) {
   let pause: NodeJS.Timeout | undefined
-  server.addHook('onRequest', (_request, _reply, done) => {
-    pause?.refresh()
+  server.addHook('onRequest', ({ routeOptions }, _reply, done) => {
+    if (routeOptions.url !== POLLED_ROUTE) pause?.refresh()
     done()
   })
   void services.core.streams.firstOpened.then(() => {
