@@ -740,6 +740,8 @@ describe('clearing history', () => {
     try {
       await age()
       expect(await checkpoints.usage(project, async () => [second])).toMatchObject({ removed: 3 })
+      const proceed = () => Boolean(checkpoints.snapshot(project)) // as a message does that comes meanwhile
+      expect(await checkpoints.prune(project, async () => [], { proceed })).toMatchObject({ removed: 0 })
       const prunes = [1, 2].map(() => checkpoints.prune(project, async () => [second, 'f'.repeat(40), 'x']))
       expect(await Promise.all(prunes)).toEqual(Array(2).fill(expect.objectContaining({ removed: 3 })))
       expect(await checkpoints.prune(project, async () => [], { interval: DAY })).toBeUndefined()

@@ -240,7 +240,9 @@ export class CheckpointStore {
     referenced: Referenced,
     { interval = 0, proceed, before }: PruneOptions = {},
   ): Promise<SweepResult | undefined> {
-    const request = { referenced, isRemoving: true, interval, proceed, before }
+    // Nobody waits for a prune, and removing a long history takes a minute, for which a message would wait.
+    const isAwaited = () => this.#queue.isAwaited(checkpointDirectory(project))
+    const request = { referenced, isRemoving: true, interval, proceed, before, isAwaited }
     return await this.#sweep(project, request, true)
   }
 

@@ -35,6 +35,8 @@ export interface Sweep {
   interval?: number
   /** Asked when the sweep reaches the front of the queue. */
   proceed?: () => boolean
+  /** Ends the removing early, and leaves the rest to the next sweep. */
+  isAwaited?: () => boolean
   /** Snapshots returned since the pass began, which may be referenced by now. */
   issued: Set<string>
 }
@@ -72,6 +74,7 @@ export async function sweep(
 
     const result = { ...NOTHING_SWEPT }
     for (const { oid, size } of objects) {
+      if (request.isAwaited?.()) return result
       result.held += size
       if (kept.has(oid)) continue
       if (request.isRemoving && !(await removeObjectIfFree(store, oid))) continue
