@@ -39,7 +39,7 @@ export class PreviewManager {
     {
       webBuild,
       leaseTimeoutMs = LEASE_TERM,
-      installTimeoutMs = 120_000,
+      installTimeoutMs = 10 * 60_000,
       interfaceOrigins = [],
       ...options
     }: PreviewManagerOptions,

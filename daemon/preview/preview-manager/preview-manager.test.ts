@@ -287,6 +287,22 @@ test('a game that never answers says so, with its output', async () => {
   await outcome
 })
 
+test('a server that listens is given minutes for its first page', async () => {
+  const { manager, project } = await previewOf(
+    ...served(`const held = []; let isReady = false
+      require('node:http').createServer((_, answer) => isReady ? answer.end('Ready') : held.push(answer))
+        .listen(process.argv[2], '127.0.0.1', () => console.log('pid ' + process.pid))
+      process.once('SIGUSR2', () => { isReady = true })`),
+  )
+  const started = manager.start(project)
+  started.catch(() => {})
+  await expect.poll(() => project.preview.logs).toMatch(/pid \d+\n/)
+  vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  process.kill(Number(/pid (\d+)/.exec(project.preview.logs!)![1]), 'SIGUSR2')
+  expect(await (await fetch(await started)).text()).toBe('Ready')
+})
+
 test('a game that prints endlessly publishes a few times a second', async () => {
   const code = `${answering} const line = 'x'.repeat(1000) + '\\n'
     const print = () => process.stdout.write(line, () => setImmediate(print)); print()`

@@ -1,6 +1,8 @@
 import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
 import { realpath } from 'node:fs/promises'
 import { get, type IncomingMessage } from 'node:http'
+import { connect } from 'node:net'
 import { join, relative, sep } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
@@ -31,6 +33,8 @@ import type { WebBuilds } from './web-builds.ts'
 export const SERVE_FILES = 'Serve static files'
 export const WEB_BUILD_COMMAND = 'Build web version'
 const READY_TIMEOUT = 30_000
+/** For a server that listens by then. A large game's first page is compiled when it is asked for. */
+const FIRST_PAGE_TIMEOUT = 5 * 60_000
 const ANSWER_TIMEOUT = 1000
 const RETRY_DELAY = 100
 
@@ -246,8 +250,9 @@ interface Readiness {
 }
 
 async function waitUntilReady({ program, check, expected, find }: Readiness): Promise<string> {
-  const deadline = Date.now() + READY_TIMEOUT
-  while (Date.now() < deadline) {
+  const started = Date.now()
+  let timeout = READY_TIMEOUT
+  while (Date.now() < started + timeout) {
     check()
     if (program.error) throw program.error
     if (program.exit !== undefined)
@@ -262,16 +267,29 @@ async function waitUntilReady({ program, check, expected, find }: Readiness): Pr
       return address
     }
     await delay(RETRY_DELAY)
+    if (Date.now() >= started + timeout && (await takesConnections(expected()))) timeout = FIRST_PAGE_TIMEOUT
   }
   throw withCode(
     'game_not_ready',
     new Error(
-      program.withOutput(
-        `Preview did not become ready at ${expected() ?? LOOPBACK} within ${READY_TIMEOUT}ms`,
-      ),
+      program.withOutput(`Preview did not become ready at ${expected() ?? LOOPBACK} within ${timeout}ms`),
     ),
-    { seconds: READY_TIMEOUT / 1000 },
+    { seconds: timeout / 1000 },
   )
+}
+
+async function takesConnections(address: string | undefined): Promise<boolean> {
+  if (!address) return false
+  const { hostname, port } = new URL(address)
+  const socket = connect(Number(port), hostname.replace(/^\[|\]$/g, ''))
+  try {
+    await once(socket, 'connect', { signal: AbortSignal.timeout(ANSWER_TIMEOUT) })
+    return true
+  } catch {
+    return false
+  } finally {
+    socket.destroy()
+  }
 }
 
 /** `undefined` when nothing answers there in time. */
