@@ -12,7 +12,8 @@ import { ignoreClosedTarget } from '../devtools.ts'
 import { Connection, type Session } from './connection.ts'
 import { ChromiumPage } from './page.ts'
 
-const START_TIMEOUT = 30_000
+/** A slow computer takes over half a minute. */
+export const START_TIMEOUT = 120_000
 const CLOSE_TIMEOUT = 5000
 const FLAGS = [
   '--no-first-run',

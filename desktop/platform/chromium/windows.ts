@@ -6,14 +6,13 @@ import { evaluate, ignoreClosedTarget } from '../devtools.ts'
 import type { MessageDialog, Windows } from '../index.ts'
 import type { Page, Window, WindowOptions } from '../window.ts'
 import { AppWindow } from './app-window.ts'
-import { Browser, type BrowserSetup } from './browser.ts'
+import { Browser, START_TIMEOUT, type BrowserSetup } from './browser.ts'
 import type { Session } from './connection.ts'
 import { askInWindow, DIALOG_SIZE } from './message-dialog.ts'
 import { openNotifier } from './notifications.ts'
 import type { ChromiumPage } from './page.ts'
 import { openUnfocused } from './unfocused-window.ts'
 
-const WINDOW_TIMEOUT = 30_000
 const EMPTY_PAGE = 'data:text/html,<title>Brivalto</title><meta name="color-scheme" content="light dark">'
 const EMPTY_WINDOW = `--app=${EMPTY_PAGE}`
 /** After an update the first window waits while the interface is built, which this shows after a second. */
@@ -30,6 +29,8 @@ const FLAGS = [
   '--password-store=basic',
   '--use-mock-keychain',
   '--autoplay-policy=no-user-gesture-required',
+  // Lets 3D games run without a graphics card, as they do in playtests.
+  '--enable-unsafe-swiftshader',
   // A stranger's game can't even ask for the camera. Fullscreen, pointer lock and copying need no prompt.
   '--deny-permission-prompts',
 ]
@@ -182,7 +183,7 @@ export class ChromiumWindows implements Windows {
   async #nextPage(browser: Browser) {
     const { promise, resolve, reject } = Promise.withResolvers<ChromiumPage>()
     this.#expected = resolve
-    const timer = setTimeout(() => reject(new Error('The browser opened no window.')), WINDOW_TIMEOUT)
+    const timer = setTimeout(() => reject(new Error('The browser opened no window.')), START_TIMEOUT)
     void browser.ended.then((problem) => reject(new Error(problem ?? 'The browser was closed.')))
     try {
       return await promise
