@@ -10,6 +10,7 @@ import {
   customModelCatalog,
   customThinkingLevelMap,
   knownCustomModel,
+  vendorsOwnModel,
   type CatalogModel,
   type CustomModelCatalog,
 } from './custom-providers/custom-model-capabilities.ts'
@@ -237,17 +238,18 @@ function listedModel(
   catalog: CustomModelCatalog,
 ): ModelConfig {
   const known = knownCustomModel(id, api, catalog)
-  const contextWindow = known?.contextWindow ?? DEFAULT_CONTEXT_WINDOW
+  const original = vendorsOwnModel(id, api, catalog)
+  const contextWindow = original?.contextWindow ?? DEFAULT_CONTEXT_WINDOW
   const thinkingLevelMap = customThinkingLevelMap(known, api)
   return {
     id,
     name,
     api,
     reasoning: known?.reasoning ?? false,
-    input: known?.input.includes('image') ? ['text', 'image'] : ['text'],
+    input: original?.input.includes('image') ? ['text', 'image'] : ['text'],
     cost: ZERO_COST,
     contextWindow,
-    maxTokens: Math.min(contextWindow, known?.maxTokens ?? DEFAULT_MAX_TOKENS),
+    maxTokens: Math.min(contextWindow, original?.maxTokens ?? DEFAULT_MAX_TOKENS),
     ...(thinkingLevelMap && { thinkingLevelMap }),
     ...chatCompat(api, known),
   }

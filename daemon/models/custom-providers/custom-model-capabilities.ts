@@ -50,6 +50,33 @@ export function knownCustomModel(
   )
 }
 
+/** The catalog's providers that make models. The others offer those of many makers, at times with limits of their own. */
+const VENDORS = new Set([
+  'anthropic',
+  'deepseek',
+  'google',
+  'meta',
+  'minimax',
+  'mistral',
+  'moonshotai',
+  'openai',
+  'xai',
+  'xiaomi',
+  'zai',
+])
+
+/**
+ * The entry that tells what a relay's model sees and how much it takes. Both stay the same whatever interface the relay
+ * speaks; reasoning levels don't.
+ */
+export function vendorsOwnModel(
+  id: string,
+  api: string,
+  catalog: CustomModelCatalog,
+): CatalogModel | undefined {
+  return catalog.get(id)?.find(({ provider }) => VENDORS.has(provider)) ?? knownCustomModel(id, api, catalog)
+}
+
 function upstreamProvider(api: string) {
   if (api === 'anthropic-messages') return 'anthropic'
   if (api === 'google-generative-ai') return 'google'

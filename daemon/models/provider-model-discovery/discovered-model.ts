@@ -21,6 +21,7 @@ import { isModelId } from '#shared/models/model-id.ts'
 import {
   automaticCustomReasoning,
   knownCustomModel,
+  vendorsOwnModel,
   type CatalogModel,
   type CustomModelCatalog,
 } from '../custom-providers/custom-model-capabilities.ts'
@@ -69,7 +70,8 @@ export function discoveredModel(entry: unknown, context: Context): DiscoveredMod
   if (!isModelId(id)) return undefined
 
   const known = knownCustomModel(id, api, catalog)
-  const limits = tokenLimits(entry, api, known)
+  const original = vendorsOwnModel(id, api, catalog)
+  const limits = tokenLimits(entry, api, original)
   const capabilities = api === 'anthropic-messages' && isRecord(entry.capabilities) ? entry.capabilities : {}
   const levels = reportedThinkingLevels(entry, capabilities)
   const reasoning = reportedReasoning(entry, api, capabilities, levels !== undefined)
@@ -91,7 +93,7 @@ export function discoveredModel(entry: unknown, context: Context): DiscoveredMod
     usages: detectedUsages(id, entry, kinds, known, context),
     reportedFields: (Object.keys(reported) as DiscoveredLanguageField[]).filter((field) => reported[field]),
     reasoning: reasoning ?? known?.reasoning ?? false,
-    supportsImages: supportsImages ?? known?.input.includes('image') ?? false,
+    supportsImages: supportsImages ?? original?.input.includes('image') ?? false,
     ...(reasoningCapabilities && { reasoningCapabilities }),
     ...(adaptive !== undefined && { reportedAdaptiveThinking: adaptive }),
   }

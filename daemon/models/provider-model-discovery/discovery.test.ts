@@ -167,6 +167,30 @@ test('the catalog completes what a list leaves out', async () => {
   })
 })
 
+test("a relay's model sees and takes what its vendor's does, through any interface", async () => {
+  const vendors = {
+    provider: 'anthropic',
+    id: 'claude-x',
+    api: 'anthropic-messages' as const,
+    reasoning: true,
+    input: ['text' as const, 'image' as const],
+    contextWindow: 200_000,
+    maxTokens: 64_000,
+  }
+  const relays = {
+    ...vendors,
+    provider: 'opencode',
+    api: 'openai-completions' as const,
+    input: ['text' as const],
+    maxTokens: 8000,
+  }
+  answer = json({ data: [{ id: 'claude-x' }, { id: 'anthropic/claude-x' }] })
+  const catalog = customModelCatalog([relays, vendors])
+  const { models } = await discoverProviderModels(connect(), { catalog })
+  const original = { contextWindow: 200_000, maxTokens: 64_000, supportsImages: true }
+  expect(models).toMatchObject([original, original])
+})
+
 test("a vendor's own address answers with its official versions, without a request", async () => {
   const result = await discoverProviderModels(connect({ baseUrl: 'https://api.meshy.ai', preset: 'meshy' }))
   expect(result).toMatchObject({ source: 'presets', models: { length: 7 } })
