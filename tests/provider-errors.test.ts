@@ -80,6 +80,17 @@ const ANSWERS: Record<string, [says: string[], status: number, body: object | st
       openai("This model's maximum context length is 4096 tokens.", 'x', 'context_length_exceeded'),
     ],
     [CONTEXT, 400, { error: 'The number of tokens to keep … is greater than the context length' }],
+    [CONTEXT, 400, { error: 'Cannot truncate prompt with n_keep (15028) >= n_ctx (7424)' }],
+    [
+      CONTEXT,
+      200,
+      { error: { message: 'The number of tokens to keep … is greater than the context length' } },
+    ],
+    [
+      CONTEXT,
+      400,
+      { code: 20015, message: 'length of prompt_tokens (2) must be less than max_seq_len (1).' },
+    ],
     [CONTEXT, 400, { code: 'x', error: "This model's maximum prompt length is 131072 but …" }],
     [REFUSED, 400, openai('Invalid content type.', 'invalid_request_error', null)],
     [REFUSED, 500, openai('image input is not supported', 'server_error', null)],

@@ -44,6 +44,6 @@ test('the agent names the application to the provider, not its framework', async
     attribution: openRouterAttributionExtension,
   })
   await session.prompt('Hi')
-  const { headers } = endpoint.requests[0]!
+  const { headers } = endpoint.prompts[0]!
   expect(Object.keys(OURS).map((name) => headers[name.toLowerCase()])).toEqual(Object.values(OURS))
 })

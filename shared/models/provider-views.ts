@@ -82,6 +82,8 @@ export interface ChatModelSummary extends ModelRef {
   reasoningLevels: AgentReasoningLevel[]
   /** Pictures are left out of what it is sent. */
   textOnly?: true
+  /** It was sent some, and refused them. */
+  refusedImages?: true
 }
 
 /** A model of an outside coding agent, whose provider is the agent itself. */

@@ -40,7 +40,7 @@ const NO_CHANNEL = /model_not_found|无可用渠道|no available channel/i
 const UNFIT = /image input is not supported|support image input|does not support images|voice_not_found/
 /** The instructions and tools alone can be too much for a small model. */
 const CONTEXT =
-  /context[_ ](?:length|window|size)|maximum prompt length|reduce the length of the messages|prompt is too long: \d+ tokens|input token count/i
+  /context[_ ](?:length|window|size)|n_ctx|max_seq_len|maximum prompt length|reduce the length of the messages|prompt is too long: \d+ tokens|input token count/i
 /** A refusal may end with the request or with what the model wrote: "Not enough credits" is then a game's own text. */
 const QUOTED = /["'](?:failed_generation|input)["']:.*/s
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
@@ -121,7 +121,10 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
       (/^model_(?:not_found|unavailable)$/i.test(errorCode) ||
         /\bmodel id\s*:[^\n]*?\bhas no provider supported\b/i.test(message)),
   ],
-  ['context_exceeded', ({ status, text }) => isRefusal(status) && CONTEXT.test(text)],
+  [
+    'context_exceeded',
+    ({ status, text }) => (status === undefined || isRefusal(status)) && CONTEXT.test(text),
+  ],
   ['invalid_request', ({ status }) => isRefusal(status)],
   ['provider_unavailable', ({ status }) => status !== undefined && status >= 500 && status < 600],
   ['authentication_failed', ({ text }) => SIGNED_OUT.test(text)],

@@ -23,6 +23,7 @@ import { disposeOnce } from './dispose-once.ts'
 import { fileTools, fileNotes } from './file-tools.ts'
 import { leaveOutTooLongMessage } from './kept-context.ts'
 import { withLostResults } from './lost-results.ts'
+import { ModelLimits } from './model-limits.ts'
 import { keepToLimits } from './provider-limits.ts'
 import { createPiResourceLoader } from './resource-loader.ts'
 import { waitBriefly } from './server-wait.ts'
@@ -76,6 +77,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
   const { project, file, agentFolder, mcp } = setup
   const state = new PromptState()
   const seen: SeenFiles = new Map()
+  const limits = new ModelLimits(setup.modelRuntime)
   let stop = () => {}
   const history = await nativeHistory(file, setup.outsideAgentName)
   const { resourceLoader, sessionSettings, pluginSkills } = await createPiResourceLoader(
@@ -85,6 +87,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
       resolvePluginSkills: setup.resolvePluginSkills,
       appendSystemPrompt: [...appendSystemPromptForProject(project), ...(history ? [history.guidance] : [])],
       attribution: setup.attribution,
+      modelLimits: limits.extension,
       requestFailures: setup.requestFailures,
       mcpFactory: mcp && waitBriefly(mcp.factory, () => state.signal),
       fileNotes: fileNotes(project.workspacePath, { seen, problem: setup.fileProblem }),
@@ -126,6 +129,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
   })
 
   guardRequests(session, state)
+  limits.install(session)
   rewriteContext(session, history)
   requests.install(session)
   const dispose = mcp ? mcp.manage(session) : disposeOnce(session, setup.warn)
@@ -144,20 +148,28 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
 
   const expand = (text: string) => skillBlocksPrompt(text, resourceLoader.getSkills().skills)
   const prompt = session.prompt.bind(session)
+  const compact = session.compact.bind(session)
   const followUp = session.followUp.bind(session)
   const steer = session.steer.bind(session)
   const clearQueue = clearQueueOf(session)
   return Object.assign(session, {
     abort,
-    async prompt(text: string, { context, ...options }: { context?: string } = {}) {
+    async prompt(text: string, { context, ...options }: Parameters<AgentSession['prompt']>[1] = {}) {
       state.begin(context)
       try {
+        await limits.refresh(state.signal, { hasImages: Boolean(options.images?.length) })
         await prompt(await expand(text), options)
       } finally {
         state.context = undefined
       }
       state.throwIfFailed()
       await leaveOutTooLongMessage(session)
+    },
+    async compact(instructions?: string) {
+      state.begin(undefined)
+      await limits.refresh(state.signal)
+      if (state.isStopped) throw new Error('Compaction cancelled')
+      return compact(instructions)
     },
     followUp: async (...[text, ...rest]: Parameters<typeof followUp>) =>
       followUp(await expand(text), ...rest),

@@ -12,6 +12,7 @@ import { answerBeforeUsers } from './role-order.ts'
 import { forgetUnreadableThinking } from './sealed-thinking.ts'
 import { askAgainAfterSilence } from './silent-answers.ts'
 import type { ResolveSkills } from './skill-catalog.ts'
+import { leaveOutLargeBounds } from './tool-bounds.ts'
 import { retryWrongCalls } from './wrong-calls.ts'
 
 interface LoaderOptions {
@@ -19,6 +20,8 @@ interface LoaderOptions {
   appendSystemPrompt?: string[]
   /** Sets the headers that name the application to a model provider. */
   attribution?: ExtensionFactory
+  /** Learns from refusals what the model takes. */
+  modelLimits?: ExtensionFactory
   /** Rewords the errors of failed model requests. */
   requestFailures?: ExtensionFactory
   checkpointFactory?: ExtensionFactory
@@ -64,7 +67,9 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     'assistant-thinking-sanitizer': assistantThinkingSanitizerExtension,
     'cut-answers': keepCutAnswers,
     'role-order': answerBeforeUsers,
+    'tool-bounds': leaveOutLargeBounds,
     'wrong-calls': retryWrongCalls,
+    'model-limits': options.modelLimits,
     'sealed-thinking': forgetUnreadableThinking,
     'silent-answers': askAgainAfterSilence,
     'broken-answers': giveUpOnCutAnswers,

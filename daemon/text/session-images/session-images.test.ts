@@ -78,7 +78,7 @@ test.each(APIS)('%s: a long playtest goes without its oldest images, and stays s
   const { session, endpoint } = await startSession(api, file)
 
   await session.prompt('Go on')
-  const [first] = endpoint.requests
+  const [first] = endpoint.prompts
   expect(wireImages(first?.body).map(({ id }) => id)).toEqual(ids.slice(-32))
   expect(JSON.stringify(first?.body)).toContain(
     `[Image omitted from model context. Session image: ${ids[0]}.`,
@@ -92,7 +92,7 @@ test.each(APIS)('%s: a long playtest goes without its oldest images, and stays s
   expect(decisions()).toEqual([{ scope: 'inline', images: ids.slice(0, 38) }])
 
   await session.prompt('And on')
-  expect(wireImages(endpoint.requests[1]?.body)).toHaveLength(32)
+  expect(wireImages(endpoint.prompts[1]?.body)).toHaveLength(32)
   expect(decisions()).toHaveLength(1)
 })
 
@@ -102,7 +102,7 @@ test('a provider that finds a request too large gets one image less, once', asyn
   const { session, endpoint } = await startSession('openai-completions', file)
   endpoint.failNext(413)
   await session.prompt('Go on')
-  expect(endpoint.requests.map(({ body }) => wireImages(body).length)).toEqual([3, 2])
+  expect(endpoint.prompts.map(({ body }) => wireImages(body).length)).toEqual([3, 2])
   expect(new SessionImages(file, '').omitted('inline')).toEqual(new Set([ids[0]]))
   expect(new SessionImages(file, '').omitted('openai-inline')).toEqual(new Set())
 })
@@ -120,7 +120,7 @@ test('images of the last message alone that are too many stop the request', asyn
   const { session, endpoint } = await startSession('openai-completions', SessionManager.inMemory())
   const images = await Promise.all(Array.from({ length: 65 }, (_, at) => image(at)))
   await session.prompt('Look', { images })
-  expect(endpoint.requests).toEqual([])
+  expect(endpoint.prompts).toEqual([])
   expect(session.messages.at(-1)).toMatchObject({
     stopReason: 'error',
     errorMessage: expect.stringMatching(/^The model request exceeds the local image.history budget/),

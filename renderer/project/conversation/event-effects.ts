@@ -7,6 +7,7 @@ import { getProject } from '../../client/requests/projects.ts'
 import { getPublishState } from '../../client/requests/publishing.ts'
 import { setWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
+import { refreshModelCatalogs } from '../../widgets/models/model-catalog-store.ts'
 import '../frame/texts.ts'
 import '../texts.ts'
 import { rateLimiter } from '../plugins/rate-limiter.ts'
@@ -107,6 +108,9 @@ export class EventEffects {
       }
       case 'conversations.changed':
         return this.#readConversations()
+      case 'item.completed':
+        // A model that refused an image is asked again without it, and listed as one that sees none.
+        return event.data.item.type === 'retry' ? refreshModelCatalogs() : undefined
       case 'agent.completed':
       case 'agent.cancelled':
       case 'agent.error':

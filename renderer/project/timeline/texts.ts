@@ -10,6 +10,10 @@ addTexts({
       '{{model}} doesn’t get images. If it can see them, turn on “Image input” in its settings.',
       '{{model}} 收不到图片。如果它能识别图片，请在其设置中打开“图片输入”。',
     ],
+    refusedImages: [
+      '{{model}} can’t see images here. The agent went on without them.',
+      '{{model}} 在此处无法识别图片。Agent 已在没有图片的情况下继续。',
+    ],
     attachmentKind: {
       image: ['image', '图片'],
       text: ['text', '文本'],

@@ -16,6 +16,8 @@ export function useTextOnlyModel() {
 export function UnseenImages() {
   const model = useTextOnlyModel()
   if (!model) return null
+  if (model.refusedImages)
+    return <p className="unseen-images">{t('timeline.refusedImages', { model: model.name })}</p>
   return (
     <p className="unseen-images">
       {t('timeline.unseenImages', { model: model.name })}

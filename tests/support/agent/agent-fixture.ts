@@ -9,10 +9,16 @@ import { AgentFolder } from '../../../daemon/agent/built-in-session/agent-folder
 import { createPiSession, type BuiltInSessionSetup } from '../../../daemon/agent/built-in-session/index.ts'
 import { ConversationImageStore } from '../../../daemon/agent/conversations/conversation-images.ts'
 import { ConversationManager } from '../../../daemon/agent/conversations/index.ts'
-import { startScriptedModelServer, type ScriptedStep } from '../scripted-model-server.ts'
+import {
+  startScriptedModelServer,
+  type ScriptedModelOptions,
+  type ScriptedStep,
+} from '../scripted-model-server.ts'
 
-interface FixtureOptions {
+export interface FixtureOptions {
   steps?: ScriptedStep[]
+  /** The server's own options. */
+  server?: ScriptedModelOptions
   manager?: Partial<AgentManagerOptions>
   session?: Partial<BuiltInSessionSetup>
   model?: { id: string; api?: string }
@@ -60,9 +66,9 @@ export const plainManager: Omit<AgentManagerOptions, 'createSession'> = {
 /** Conversations of one project on the real agent framework, with a scripted model behind it. */
 export async function startAgentFixture(
   folder: string,
-  { steps, manager, session, model = { id: 'scripted' } }: FixtureOptions = {},
+  { steps, server, manager, session, model = { id: 'scripted' } }: FixtureOptions = {},
 ) {
-  const models = await startScriptedModelServer({ steps })
+  const models = await startScriptedModelServer({ steps, ...server })
   const modelRuntime = await ModelRuntime.create({
     authPath: join(folder, 'agent/auth.json'),
     modelsPath: join(folder, 'agent/models.json'),

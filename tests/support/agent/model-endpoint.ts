@@ -11,6 +11,8 @@ export interface EndpointRequest {
 export interface ModelEndpoint {
   origin: string
   requests: EndpointRequest[]
+  /** Those that ask for an answer. */
+  prompts: EndpointRequest[]
   /** Fails the coming requests for answers with these statuses, one each, and repeats their headers. */
   failNext(...statuses: number[]): void
   close(): Promise<void>
@@ -22,14 +24,17 @@ export async function startModelEndpoint({
   text = 'Hello there',
 } = {}): Promise<ModelEndpoint> {
   const requests: EndpointRequest[] = []
+  const prompts: EndpointRequest[] = []
   const failures: number[] = []
   const reply = async (incoming: IncomingMessage, response: ServerResponse) => {
     let body = ''
     for await (const piece of incoming.setEncoding('utf8')) body += piece
     const path = new URL(incoming.url!, 'http://local').pathname
-    requests.push({ path, headers: incoming.headers, body: body ? JSON.parse(body) : undefined })
-
+    const request = { path, headers: incoming.headers, body: body ? JSON.parse(body) : undefined }
+    requests.push(request)
     if (incoming.method === 'GET') return json(response, 200, modelList(path, models))
+
+    prompts.push(request)
     const status = failures.shift()
     if (status)
       return json(response, status, {
@@ -49,6 +54,7 @@ export async function startModelEndpoint({
   return {
     origin,
     requests,
+    prompts,
     failNext: (...statuses) => void failures.push(...statuses),
     close: () => closeServer(server),
   }
