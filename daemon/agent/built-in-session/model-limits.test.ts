@@ -133,15 +133,25 @@ test('a request that leaves no room for an answer is not sent, until the server 
     await temporaryFolder(),
   )
   for (const message of ['Hello', 'Hello?'])
-    await expect(conversation.send(message)).rejects.toThrow(
-      'exceeds the available context size (4096 tokens)',
-    )
+    await expect(conversation.send(message)).rejects.toThrow('context length (4096 tokens)')
   expect(conversation.models.requests).toEqual([])
   expect(conversation.published.findLast(({ type }) => type === 'agent.error')?.data).toMatchObject({
     code: 'context_exceeded',
   })
   entry.meta.n_ctx = WINDOW
   expect(await conversation.send('Hello again')).toBe('completed')
+})
+
+test('a server that names its small window only in a refusal is asked again by each message', async () => {
+  let small = true
+  const words = 'Cannot truncate prompt with n_keep (5028) >= n_ctx (4096)'
+  const answer = () => (small ? refused(400, words) : undefined)
+  await using conversation = await openConversation({ answer }, await temporaryFolder())
+  for (const message of ['Hello', 'Hello?'])
+    await expect(conversation.send(message)).rejects.toThrow('context length (4096 tokens)')
+  small = false
+  expect(await conversation.send('Hello again')).toBe('completed')
+  expect(conversation.models.requests).toHaveLength(3)
 })
 
 test.each([
