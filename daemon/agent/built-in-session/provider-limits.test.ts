@@ -105,7 +105,8 @@ test('a turn outlasts a lost network, but not an address where nothing has answe
   const send = fetch
   let lost = 4
   const network = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
-    if (lost-- > 0) throw new TypeError('fetch failed', { cause })
+    const asksModel = request[1]?.body !== undefined // and not how large its window is
+    if (asksModel && lost-- > 0) throw new TypeError('fetch failed', { cause })
     return send(...request)
   })
   onTestFinished(() => network.mockRestore())
