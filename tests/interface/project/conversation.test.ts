@@ -7,15 +7,18 @@ import { accessibilityProblems, sharedInterface } from '../../support/browser.ts
 import { connectModel } from '../../support/connected-model.ts'
 import { startLongConversation } from '../../support/long-conversation.ts'
 import { openProjectWindow } from '../../support/project-window.ts'
+import type { ScriptedModelOptions } from '../../support/scripted-model-server.ts'
 import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface()
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGP4DwABAQEAsTj2FAAAAABJRU5ErkJggg=='
 
 /** A new game's window, and the model that answers in it. */
-async function openGame() {
+async function openGame(options?: ScriptedModelOptions) {
   const service = await startTestService()
   const model = await connectModel(service, {
     aside: 'Lighthouse',
+    ...options,
   })
   const answer = await service.request('/projects', { body: { name: 'Tidekeeper', type: 'web-game' } })
   const { id } = (await answer.json()) as { id: string }
@@ -93,6 +96,18 @@ test('a turn writes a game that can be played, undone, reapplied and told anew',
   await playing(page, 'Stone lighthouse')
   expect(await page.locator('.user-message').allInnerTexts()).toEqual(['Make a lighthouse game, of stone'])
   expect(await page.locator('.composer [role=textbox]').innerText()).toBe('Now fog')
+})
+
+test('the window tells which images a model has refused', async () => {
+  const { model, page, say } = await openGame({ supportsImages: true })
+  model.reply({ status: 500, error: 'image input is not supported' }, { text: 'A lighthouse, unseen.' })
+  const buffer = Buffer.from(PICTURE, 'base64')
+  const sketch = { name: 'sketch.png', mimeType: 'image/png', buffer }
+  await page.locator('input[type=file]').setInputFiles(sketch)
+  await page.getByRole('img', { name: 'sketch.png' }).waitFor()
+  await say('Make this')
+  await lastTurn(page).getByText('A lighthouse, unseen.').waitFor()
+  await page.getByText('Scripted can’t see images here. The agent went on without them.').waitFor()
 })
 
 test('questions, waiting messages and a lost connection lose nothing', async () => {
