@@ -155,10 +155,10 @@ test('a server that names its small window only in a refusal is asked again by e
 })
 
 test.each([
-  'Context size has been exceeded.',
-  'The model produced output that does not match the expected peg-native format',
-])('llama.cpp is asked again after "%s"', async (words) => {
-  const failures: ScriptedReply[] = [{ error: words }, { error: words }]
+  [5, 'Context size has been exceeded.'],
+  [3, 'The model produced output that does not match the expected peg-native format'],
+])('llama.cpp is asked again, up to %i times, after "%s"', async (times, words) => {
+  const failures = Array.from({ length: times }, (): ScriptedReply => ({ error: words }))
   await using conversation = await openConversation(
     { entry: { meta: { n_ctx: WINDOW } }, answer: () => failures.shift() },
     await temporaryFolder(),
