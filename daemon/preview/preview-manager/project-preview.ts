@@ -10,7 +10,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { buildsWebPreview, startRefusal, supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { availablePort } from '../../core/http/loopback.ts'
 import { ProjectWorkspaceError } from '../../projects/errors.ts'
-import { resolvePreviewWorkspace, type PreviewWorkspace } from '../../projects/startup-folder.ts'
+import { resolvePreviewWorkspace } from '../../projects/startup-folder.ts'
 import type { GameTuning } from '../game-tuning/index.ts'
 import { createPreviewProxy, type PreviewProxy } from '../preview-proxy/index.ts'
 import { GameFileWatch } from './game-file-watch.ts'
@@ -21,7 +21,13 @@ import { PreviewLeases } from './leases.ts'
 import { LiveState } from './live-state.ts'
 import { readPreviewPort, writePreviewPort } from './preview-origin.ts'
 import type { ProjectProgram } from './project-program.ts'
-import { SERVE_FILES, startGame, WEB_BUILD_COMMAND, type StartServices } from './start-game.ts'
+import {
+  SERVE_FILES,
+  startGame,
+  WEB_BUILD_COMMAND,
+  type StartedWorkspace,
+  type StartServices,
+} from './start-game.ts'
 
 /** How late a change of files is noticed. */
 const WATCH_DELAY = 500
@@ -57,12 +63,6 @@ interface Operation {
   cancel: AbortController
 }
 
-/** What a start runs. */
-type Workspace = Pick<PreviewWorkspace, 'absolutePath' | 'relativePath' | 'script' | 'isUnreadable'> & {
-  /** "build": the project's plugin builds the web version. */
-  mode: PreviewWorkspace['mode'] | 'build'
-}
-
 /** The preview of one project: who looks at it, and whether its game runs. */
 export class ProjectPreview {
   readonly project: ProjectRecord
@@ -74,7 +74,7 @@ export class ProjectPreview {
   #stopping: Promise<void> | undefined
   #run = new GameRun()
   /** What the running game was started from. */
-  #workspace: Workspace | undefined
+  #workspace: StartedWorkspace | undefined
   #code: StartedCode | undefined
   /** Where its plugin last built the web version, from the project's folder. */
   #buildFolder: string | undefined
@@ -364,7 +364,7 @@ export class ProjectPreview {
     }
   }
 
-  async #findWorkspace({ automatic }: Pick<Operation, 'automatic'>): Promise<Workspace> {
+  async #findWorkspace({ automatic }: Pick<Operation, 'automatic'>): Promise<StartedWorkspace> {
     const { project } = this
     if (buildsWebPreview(project))
       return { absolutePath: project.workspacePath, relativePath: '.', mode: 'build' }

@@ -38,13 +38,19 @@ const FIRST_PAGE_TIMEOUT = 5 * 60_000
 const ANSWER_TIMEOUT = 1000
 const RETRY_DELAY = 100
 
+/** What a start runs. */
+export type StartedWorkspace = Pick<
+  PreviewWorkspace,
+  'absolutePath' | 'relativePath' | 'script' | 'isUnreadable' | 'orServesFiles'
+> & {
+  /** "build": the project's plugin builds the web version. */
+  mode: PreviewWorkspace['mode'] | 'build'
+}
+
 /** A start that is under way, and what it may do to the preview. */
 export interface GameStart {
   project: ProjectRecord
-  /** "build": the project's plugin builds the web version. */
-  workspace: Pick<PreviewWorkspace, 'absolutePath' | 'orServesFiles'> & {
-    mode: PreviewWorkspace['mode'] | 'build'
-  }
+  workspace: StartedWorkspace
   port: number
   /** What is known of the game's own server. */
   server: StartedCode['server'] | undefined
