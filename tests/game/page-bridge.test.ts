@@ -167,6 +167,20 @@ test('a game gets the values that the person tries out, also when it is late', a
   await expect.poll(() => page.evaluate('speed')).toBe(5)
 })
 
+test('a page with many frames loads to its end, and all of them hear of changes', async () => {
+  const values = [{ id: 'speed', label: 'Speed', value: 1, min: 0, max: 9 }]
+  const { page, tuning, project, write } = await openGame({
+    'tuning.json': JSON.stringify({ schemaVersion: 1, values }),
+    'index.html': '<h1>Level 1</h1>' + '<iframe src="part.html"></iframe>'.repeat(8),
+    'part.html': '<script>__BRIVALTO_TUNING__ = { set(id, value) { window[id] = value } }</script>',
+  })
+  const speeds = () => Promise.all(page.frames().map((frame) => frame.evaluate('window.speed')))
+  await tuning.setDraft(project, { speed: 4 })
+  await expect.poll(speeds).toEqual([undefined, ...Array.from({ length: 8 }, () => 4)])
+  await write('index.html', '<h1>Level 2</h1>')
+  await page.getByText('Level 2').waitFor()
+})
+
 test('a gamepad presses keys, until the game reads it itself', async () => {
   const pad = (buttons: number[], y = 0) => `pad = { connected: true, mapping: 'standard', axes: [0, ${y}],
     buttons: Array.from({ length: 17 }, (_, index) => ({ pressed: [${buttons.join()}].includes(index) })) }`

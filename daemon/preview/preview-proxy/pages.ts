@@ -126,7 +126,12 @@ export class PreviewPages {
   receive(page: number, message: BridgeMessage, bridgePath: string) {
     const context = this.#pages.get(page)
     if (!context) return
-    if (message.type === 'resume') this.#current.set(context.client, page)
+    if (message.type === 'resume') {
+      this.#current.set(context.client, page)
+      // Its frames may have loaded since, and are evicted first.
+      this.#pages.delete(page)
+      this.#pages.set(page, context)
+    }
     if (this.#isClosed || !this.#isCurrent(page)) return
 
     const { client } = context

@@ -1,13 +1,28 @@
 const HIDDEN_KEYS = ['__brivalto_client', '__brivalto_view', 'brivaltoPlaytest']
 
-/** The page's connection to the preview: messages go out in order, and changes come in on an event stream. */
-export function connect({ endpoint, reload: revision, leftMessage }) {
+const HEARTBEAT_MS = 20_000
+/** Where the bridges of a page's frames find its connection. */
+const CONNECTION = Symbol.for('brivalto.connection')
+
+/**
+ * The page's connection to the preview: messages go out in order, and changes come in on an event stream. Its frames share
+ * it, since a browser opens only six connections to a host, and the stream holds one.
+ */
+export function connect(page) {
+  const connection = outerConnection() ?? openConnection(page)
+  Object.defineProperty(window, CONNECTION, { value: connection })
+  return connection
+}
+
+function openConnection({ endpoint, reload: revision, leftMessage }) {
   // Taken before the game can replace them.
   const fetch = window.fetch.bind(window)
   const { EventSource } = window
+  const listeners = new Set()
+  /** All that the preview has told. */
+  let told = {}
   let queue = Promise.resolve()
   let events
-  let listener
 
   /** Lets the window around the game prepare for its next page. */
   const announceLeaving = () => {
@@ -37,28 +52,63 @@ export function connect({ endpoint, reload: revision, leftMessage }) {
     return queue
   }
 
+  const open = () => {
+    if (events?.readyState === EventSource.OPEN) return
+    events?.close()
+    events = new EventSource(`${endpoint}&events=1`)
+    events.onopen = () => listeners.forEach((listener) => listener.opened())
+    events.onmessage = ({ data }) => {
+      const { reload, ...change } = JSON.parse(data)
+      see(reload)
+      tell(change)
+    }
+    // Refused after the game was started again: the answer tells whether to reload.
+    events.onerror = () => events.readyState === EventSource.CLOSED && void send({ type: 'heartbeat' })
+  }
+
+  const tell = (change) => {
+    told = { ...told, ...change }
+    listeners.forEach((listener) => listener.changed(change))
+  }
+
+  /** The preview takes a frame that loads for the next page of the game. */
+  const resume = () => void send({ type: 'resume' }).then(open)
+
+  addEventListener('pageshow', resume)
+  addEventListener('pagehide', () => {
+    announceLeaving()
+    navigator.sendBeacon(endpoint, JSON.stringify({ type: 'close' }))
+    events?.close()
+  })
+  void send({ type: 'heartbeat' })
+  setInterval(() => void send({ type: 'heartbeat' }), HEARTBEAT_MS)
+  open()
+
   return {
-    send,
-    follow: (followed) => {
-      listener = followed
+    send: (message) => {
+      if (message.type === 'pick') tell({ pick: false }) // in the other frames
+      return send(message)
     },
-    open: () => {
-      if (events && events.readyState !== EventSource.CLOSED) return
-      events = new EventSource(`${endpoint}&events=1`)
-      events.onopen = () => listener.opened()
-      events.onmessage = ({ data }) => {
-        const { reload, ...change } = JSON.parse(data)
-        see(reload)
-        listener.changed(change)
+    /** For the page itself and for each of its frames, as long as they are shown. */
+    follow: (listener, frame) => {
+      const join = () => {
+        listeners.add(listener)
+        listener.changed(told)
+        if (frame !== window) resume()
       }
-      // Refused after the game was started again: the answer tells whether to reload.
-      events.onerror = () => events.readyState === EventSource.CLOSED && void send({ type: 'heartbeat' })
+      frame.addEventListener('pageshow', join)
+      frame.addEventListener('pagehide', () => listeners.delete(listener))
+      join()
     },
-    leave: () => {
-      announceLeaving()
-      navigator.sendBeacon(endpoint, JSON.stringify({ type: 'close' }))
-      events?.close()
-    },
+  }
+}
+
+/** `undefined` unless this is a frame within a page of the game. */
+function outerConnection() {
+  try {
+    return parent === window ? undefined : parent[CONNECTION]
+  } catch {
+    return undefined // the interface's, or another site's
   }
 }
 

@@ -7,8 +7,6 @@ import { followHistory } from './history.js'
 import { createPicker } from './picking.js'
 import { createTuning } from './tuning.js'
 
-const HEARTBEAT_MS = 20_000
-
 /** `page`: endpoint, bridgePath, client, source, the reload revision, the messages for the window around a page that is left or runs on, the key that leaves the game, and the maximum length of an error text. */
 export function startBridge(page) {
   const connection = connect(page)
@@ -19,23 +17,19 @@ export function startBridge(page) {
   separateCookies()
   limitFrame(page)
   followHistory(page, send)
-  addEventListener('pageshow', () => void send({ type: 'resume' }).then(connection.open))
-  addEventListener('pagehide', connection.leave)
-  void send({ type: 'heartbeat' })
-  setInterval(() => void send({ type: 'heartbeat' }), HEARTBEAT_MS)
 
   const picker = createPicker((pick) => void send({ type: 'pick', pick }))
   const tuning = createTuning(send, report)
   const gamepadKeys = createGamepadKeys()
-  connection.follow({
+  const listener = {
     opened: tuning.forgetConnection,
     changed({ pick, tuning: values, inputMap }) {
       if (typeof pick === 'boolean') picker.set(pick)
       if (values) tuning.want(values)
       if (inputMap !== undefined) gamepadKeys.use(inputMap)
     },
-  })
-  connection.open()
+  }
+  connection.follow(listener, window)
   reportErrors(page, report, () => void send({ type: 'diagnostic', diagnostic: null }))
 }
 
