@@ -626,8 +626,17 @@ test('the contents are those of a static game or of the last build', async () =>
     [`import { BrowserRouter as Router } from 'react-router'`, true],
     [`import { BrowserRouter } from 'react-router'; <BrowserRouter basename={location.pathname}>`, undefined],
     [`import { HashRouter } from 'react-router'`, undefined],
+    [`import { Route, Switch } from 'wouter'`, true],
+    [
+      `import { Router } from 'wouter'; import { useHashLocation } from 'wouter/use-hash-location'`,
+      undefined,
+    ],
+    [`import { createRouter } from '@tanstack/react-router'`, true],
+    [`import { Route, Router } from '@solidjs/router'`, true],
+    [`import { HashRouter, Route } from '@solidjs/router'`, undefined],
   ] as const) {
-    const manifest = { scripts: { build: 'vite build' }, dependencies: { 'react-router': '7' } }
+    const [, router = ''] = /from '([^']+)'/.exec(code)!
+    const manifest = { scripts: { build: 'vite build' }, dependencies: { [router]: '1' } }
     const files = { 'package.json': manifest, 'src/main.jsx': code, 'lib/three.js/LICENSE': '' }
     const routed = await game(files)
     expect((await publishContents(routed)).hasPathRoutes).toBe(hasPathRoutes)

@@ -68,6 +68,18 @@ const WAYS = [
   })`,
   `loaded(Object.assign(new Image(), { src: '/art/fox 1.svg' }))`,
   `loaded(Object.assign(new Image(), { srcset: '/art/fox%201.svg 2x' }))`,
+  `(() => {
+    const source = Object.assign(document.createAttribute('src'), { value: '/art/fox 1.svg' })
+    const image = new Image()
+    image.setAttributeNode(source)
+    return loaded(image)
+  })()`,
+  `(() => {
+    const drawing = document.body.appendChild(document.createElementNS('http://www.w3.org/2000/svg', 'svg'))
+    const image = drawing.appendChild(document.createElementNS(drawing.namespaceURI, 'image'))
+    image.href.baseVal = '/art/fox 1.svg'
+    return loaded(image)
+  })()`,
   `document.body.innerHTML = '<img src="/art/fox 1.svg">', loaded(document.images[0])`,
   `document.body.replaceChildren(TEMPLATE.content.cloneNode(true)), loaded(document.images[0])`,
   `loaded(document.head.appendChild(Object.assign(document.createElement('script'), {
@@ -138,6 +150,18 @@ test('a game finds its files in a folder, however it makes their addresses', asy
     `document.body.innerHTML = '<a href="/level2.html">Next</a>', document.links[0].click()`,
   )
   await page.waitForFunction(`document.title === 'found'`)
+})
+
+test('a router finds the base of its page in a folder', async () => {
+  const { page, exported, open } = await playInFolders()
+  const game = {
+    'index.html': '<base href="/"><script src="game.js"></script>',
+    'game.js': `const routes = [{ path: '/' }]
+      const base = document.querySelector('base').getAttribute('href')
+      document.title = new URL(base, location).href === new URL('.', location).href ? 'found' : base`,
+  }
+  await open(await exported(await folderWith(game)))
+  expect(await page.title()).toBe('found')
 })
 
 test('a game that was built for a folder of its own also plays in another, and once it was brought back', async () => {

@@ -168,9 +168,16 @@ export function findFilesInFolder(game) {
       if (!isLink) values.push(inAttribute(values.at(-2), values.pop()))
       run(values)
     })
-  replaceCall(Element.prototype, 'getAttribute', (values, run) => {
+  for (const name of ['setAttributeNode', 'setAttributeNodeNS'])
+    replaceCall(Element.prototype, name, ([attribute, ...rest], run) => {
+      if (attribute?.value) attribute.value = inAttribute(attribute.name, attribute.value)
+      return run([attribute, ...rest])
+    })
+  changeProperty(self.SVGAnimatedString, 'baseVal', (value) => inAttribute('href', value))
+  replaceCall(Element.prototype, 'getAttribute', (values, run, element) => {
     const value = run(values)
-    return isAddress(values[0]) ? (written.get(value) ?? value) : value
+    const isWritten = isAddress(values[0]) && element.localName !== 'base' // a router counts its routes from there
+    return isWritten ? (written.get(value) ?? value) : value
   })
   for (const type of [Document, DocumentFragment, Element])
     for (const name of ['querySelector', 'querySelectorAll', 'matches', 'closest'])
