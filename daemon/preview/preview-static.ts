@@ -8,6 +8,7 @@ import { isMissing } from '../core/files/if-missing.ts'
 import { isLocalHost } from '../core/http/access.ts'
 import { contentType } from '../core/http/content-types.ts'
 import { closeServer, listen } from '../core/http/loopback.ts'
+import { PACKAGE_REFUSED } from './needed-package.ts'
 
 /** Up to here one read is quicker than a stream. */
 const ONE_READ_BYTES = 256 * 1024
@@ -50,8 +51,9 @@ async function answer(folder: ServedFolder, request: IncomingMessage, response: 
   if (method !== 'GET' && method !== 'HEAD') return response.writeHead(405).end()
   const address = url.split('?', 1)[0]!
   const path = decodeURIComponent(address)
-  if (path.split(/[\\/]/).some((part) => part.startsWith('.') || part === 'node_modules'))
-    return response.writeHead(403).end()
+  const folders = path.split(/[\\/]/)
+  if (folders.some((part) => part.startsWith('.'))) return response.writeHead(403).end()
+  if (folders.includes('node_modules')) return response.writeHead(403, PACKAGE_REFUSED).end()
 
   const isPageAddress = extname(path) === '' && (headers.accept?.includes('text/html') ?? false)
   const file = await findFile(folder, path, isPageAddress)

@@ -57,6 +57,8 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   branch_missing: '在 {{name}} 中找不到此分支或标签。',
   build_failed: '游戏构建失败（{{exit}}）。',
   build_file_invalid: '{{name}} 的内容无效：它必须是一个 JSON 对象。',
+  build_needs_package:
+    '页面加载了“{{path}}”。软件包只安装在这台电脑上，玩家无法获得它。请让 Agent 将该文件复制到游戏中，或添加 Vite 构建。',
   build_root_address:
     '“{{file}}”从网址根目录加载“{{path}}”，但发布后的游戏位于子目录中，无法找到它。请让 Agent 改用相对地址。',
   build_script_missing: 'package.json 中缺少 build 脚本，可以让 Agent 添加。',

@@ -92,6 +92,12 @@ test('a page says that it lacks a script, but not when it plays without', async 
     'index.html': '<canvas></canvas><script type="module">import "./gone.js"</script>',
   })
   await expect.poll(dead.problems).toMatchObject([{ kind: 'load' }])
+  const packed = await openGame({
+    'index.html': '<script src="node_modules/three/three.js"></script><canvas></canvas>',
+    'node_modules/three/three.js': '',
+  })
+  const message = expect.stringContaining("players wouldn't get it")
+  await expect.poll(() => packed.problems()[0]).toMatchObject({ kind: 'load', message })
 
   const reports: string[] = []
   const page = `<script src="cordova.js"></script><script src="game.js"></script>

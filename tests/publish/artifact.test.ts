@@ -563,6 +563,15 @@ describe('building', () => {
     expect(await manifestOf(await artifacts.createLocal(project))).toEqual(manifest)
   })
 
+  test.each([
+    ['<script src="node_modules/three/three.js"></script>', ''],
+    ['<script type="importmap">{"imports":{"three":"./node_modules/three/three.js"}}</script>', ''],
+    ['<script src="game.js">', 'import "./node_modules/three/three.js"'],
+  ])('is refused where the page loads a package: %s %s', async (html, code) => {
+    const project = await game({ 'index.html': html, 'game.js': code, 'node_modules/three/three.js': '' })
+    await expect((await builder()).build(project)).rejects.toMatchObject({ code: 'build_needs_package' })
+  })
+
   test('puts the manifest of a game without a build beside its page', async () => {
     const project = await game({
       ...page,

@@ -10,6 +10,7 @@ import { pipeline } from 'node:stream/promises'
 import { urlToHttpOptions } from 'node:url'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY, previewPagePath } from '#shared/preview/preview-page.ts'
+import { needsPackage, PACKAGE_REFUSED } from '../needed-package.ts'
 import { cookiePrefix } from './game-cookies.ts'
 import {
   upstreamHeaders,
@@ -122,6 +123,7 @@ export class GameForwarder {
         hasFailed,
       })
     if (status < 400) pages.clearReport(page, pathname)
+    if (answer.statusMessage === PACKAGE_REFUSED) this.#report(incoming, needsPackage(pathname.slice(1)))
     // Either side may leave at any time; the other one's connection then ends too.
     await pipeline(answer, response.writeHead(status, headers)).catch(() => {})
   }

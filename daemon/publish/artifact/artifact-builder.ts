@@ -10,6 +10,7 @@ import {
   type MultiplayerManifestConfig,
 } from '../../../packages/game-sdk/src/manifest.ts'
 import { removeFolder } from '../../core/files/remove-folder.ts'
+import { needsPackage } from '../../preview/needed-package.ts'
 import type { DependencyInstalls } from '../../preview/project-dependencies/index.ts'
 import { PublishError } from '../errors.ts'
 import { makeTemporaryFolder } from '../temporary-folders.ts'
@@ -162,11 +163,15 @@ export class ArtifactBuilder {
     const declared = (await readGameJson(source, 'multiplayer.json'))?.multiplayer
     const output = await this.#builds.build(project, source, signal)
     const isBuilt = output !== source
-    const { changed, rootAddress } = await gameAddresses({
+    const { changed, rootAddress, neededPackage } = await gameAddresses({
       folder: output,
       isBuilt,
       isExport: purpose === 'export',
     })
+    if (neededPackage)
+      throw withCode('build_needs_package', new PublishError(needsPackage(neededPackage)), {
+        path: neededPackage,
+      })
     // A downloaded build may still be meant for the root of a server.
     if (rootAddress && purpose !== 'export') throw notInFolder(rootAddress)
     const { manifest, isMisplaced } = await readGameManifest(output, isBuilt)

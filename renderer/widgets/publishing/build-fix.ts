@@ -5,6 +5,7 @@ import { ApiError, errorText } from '../../client/api-error.ts'
 const IN_THE_GAME: KnownErrorCode[] = [
   'build_failed',
   'build_file_invalid',
+  'build_needs_package',
   'build_root_address',
   'build_script_missing',
   'build_timed_out',

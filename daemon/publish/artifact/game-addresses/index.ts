@@ -35,6 +35,8 @@ export interface GameAddresses {
   changed: Map<string, string>
   /** What the page can't do without and the build doesn't have. */
   rootAddress?: RootAddress
+  /** A file in `node_modules` that a page without a build loads. */
+  neededPackage?: string
   /** The page surely works when it is opened from a folder, without a server. */
   opensFromFolder: boolean
 }
@@ -74,6 +76,9 @@ const MADE_STYLE = /\burl\(\\?["'`]?(?:\/|\.\.\/|\$\{|["'`]?(?:\s*\+|\.concat\()
 /** Scripts and styles without which a page stays white. A missing icon does no harm. */
 const LOADED_FILE =
   /<(?:script|link)\b[^>]*?\s(?:src|href)\s*=\s*["']?(?:\.\/)?(?!\/\/)([^:"'\s>?#]+\.(?:css|m?js))\b/gi
+/** In a page, or where code imports it. */
+const PACKAGE_IN_PAGE = /["'=(]\s*((?:\.{0,2}\/)*node_modules\/[^"'\s>)]+\.\w+)/
+const IMPORTED_PACKAGE = /(?:\bfrom\s*|\bimport\s*\(?\s*)["']((?:\.{0,2}\/)+node_modules\/[^"']+\.\w+)/
 /** SvelteKit's first module at the root. Its early versions keep the place of their routes in the code. */
 const SVELTEKIT_START = /["'](\/[^"']*\/immutable\/(?:entry\/)?start[.-][^"']*)["']/
 const SVELTEKIT_PLACE = /\b__sveltekit_\w+\s*=\s*\{[^}]*\bbase:/
@@ -129,8 +134,15 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
     const getsScript = hasScript && isWhole && !text.includes(SCRIPT_NAME)
     change(path, text, getsScript ? withScript(relative, topFrom(path) + SCRIPT_NAME) : relative)
   })
+  const neededPackage = isBuilt
+    ? undefined
+    : [
+        ...pages.map(({ text }) => PACKAGE_IN_PAGE.exec(text.replace(/<!--.*?-->/gs, ''))),
+        ...code.map(({ text }) => IMPORTED_PACKAGE.exec(text)),
+      ].find((found) => found !== null)?.[1]
   return {
     changed,
+    ...(neededPackage && { neededPackage }),
     ...(isBuilt && missing && { rootAddress: { file: 'index.html', path: missing } }),
     opensFromFolder: opensFromFolder([...pages, ...styles, ...code].map(({ text }) => text)),
   }
