@@ -491,7 +491,7 @@ test('a first turn that a crash cut off keeps its message, and can be undone aft
   const chat = await joinConversation(await startTestService(options), before.project, before.id)
   const [cut] = (await chat.view()).turns
   expect([cut!.status, itemsOf(cut!, 'userMessage')[0]!.text]).toEqual(['interrupted', 'Crash'])
-  expect(endOf(await chat.turn('Go on')).text).toMatch(/User: Crash[^]*Go on$/)
+  expect(endOf(await chat.turn('Go on')).text).toMatch(/^Brivalto ended during the previous turn[^]*Go on$/)
   await chat.undo(cut!)
   expect(chat.hasFile('half.txt')).toBe(false)
 })

@@ -25,3 +25,19 @@ test('one conversation goes from the built-in agent to Codex, to Claude Code and
     said.push(prompt, answer)
   }
 })
+
+test.each([CODEX, CLAUDE_CODE])('another model of $command goes on in the same session', async (peer) => {
+  const peers = await startPeers([peer])
+  const first = await peers.modelOf(peer)
+  const { models } = await peers.service.call('GET /models', { query: { runtimes: '1' } })
+  const other = models.find(({ provider, id }) => provider === peer.runtime && id !== first.id)!
+  const chat = await startConversation(peers.service, first)
+  peers.script({ text: 'Red.' })
+  await chat.turn('Choose a colour')
+
+  await chat.setModel({ provider: other.provider, id: other.id })
+  peers.script({ text: 'Still red.' })
+  expect(endOf(await chat.turn('Which was it?'))).toEqual({ status: 'completed', text: 'Still red.' })
+  expect(peers.lastRequest()).toContain('Red.')
+  expect(peers.lastRequest()).not.toContain('<conversation-handoff>')
+})

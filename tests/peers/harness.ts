@@ -116,6 +116,14 @@ export async function startPeers(peers: Peer[], { signsIn, ...options }: PeerOpt
       service = await start()
       return joinConversation(service, project, id)
     },
+
+    /** Ends the service as a crash would, and returns the conversation as the next one has it. */
+    async crash({ project, id }: TestConversation) {
+      machine.runningTools()
+      await service.kill()
+      service = await start()
+      return joinConversation(service, project, id)
+    },
   }
 }
 

@@ -124,6 +124,25 @@ export function sessionScenes(peer: Peer) {
     expect(peers.lastRequest()).toContain('Assistant: The fox is red.')
   })
 
+  test('after a crash in mid-turn the same native session goes on', async () => {
+    const { peers, chat: first } = await begin(peer)
+    peers.script({ text: 'The fox is red.' })
+    await first.turn('Choose a colour')
+    peers.script(
+      { calls: [peer.shell('touch fox.txt')] },
+      { text: 'It is there.\n\n', until: new Promise(() => {}) },
+    )
+    await first.send('Make a fox')
+    await first.next('item.agentMessage.delta')
+
+    const second = await peers.crash(first)
+    peers.script({ text: 'Done.' })
+    expect(endOf(await second.turn('Go on'))).toEqual(completed('Done.'))
+    for (const text of ['The fox is red.', 'Make a fox', 'touch fox.txt'])
+      expect(peers.lastRequest()).toContain(text)
+    expect(peers.lastRequest()).not.toContain(HANDOFF)
+  })
+
   test('after a failure of its vendor the same native session goes on', async () => {
     const { peers, chat } = await begin(peer)
     peers.script({ text: 'The fox is red.' })

@@ -6,8 +6,8 @@ const SYSTEM_PROFILE = 'system'
 
 export interface NativeSessionState {
   sessionId?: string
-  /** The last turn was stopped. */
-  interrupted?: boolean
+  /** The last turn was stopped, or cut off by a crash of the service. */
+  interrupted?: boolean | 'crash'
   /** The entry of the oldest user message that the agent may not have received. */
   pendingUserMessageId?: string
 }
@@ -25,7 +25,7 @@ export class NativeContext {
     this.#file = file
     this.#runtime = runtime
     this.#profileId = profileId
-    const stored = latestNativeSession(file.getBranch(), runtime, profileId)
+    const stored = latestNativeSession(file, runtime, profileId)
     this.#state = stored ?? {}
     this.needsHandoff = !stored && this.#hasMessages()
   }
@@ -34,15 +34,19 @@ export class NativeContext {
     return this.#state
   }
 
-  /** Call before the agent works, so that after a crash no earlier "ready" claims that its context matches the branch. */
-  markActive() {
-    this.#write({ profileId: this.#profileId, state: 'active', sessionId: this.#state.sessionId })
+  /**
+   * Call before the agent works, so that after a crash no earlier "ready" claims that its context matches the branch.
+   * `messageId` is the entry of the message that it is sent.
+   */
+  markActive(messageId?: string) {
+    const { sessionId, pendingUserMessageId = messageId } = this.#state
+    this.#writeActive({ sessionId, pendingUserMessageId })
   }
 
   setSessionId(sessionId: string) {
     if (sessionId === this.#state.sessionId) return
     this.#state = { ...this.#state, sessionId }
-    this.#write({ state: 'active', sessionId })
+    this.#writeActive({ sessionId })
   }
 
   markReady(change: Omit<NativeSessionState, 'sessionId'> = {}) {
@@ -67,6 +71,11 @@ export class NativeContext {
     return this.#file.getBranch().some(({ type }) => type === 'message')
   }
 
+  #writeActive(data: object) {
+    const conversation = this.#file.getSessionId()
+    this.#write({ profileId: this.#profileId, state: 'active', conversation, ...data })
+  }
+
   #write(data: object) {
     const entry = definedOnly({ version: 2, runtime: this.#runtime, ...data })
     this.#file.appendCustomEntry(NATIVE_SESSION_ENTRY, entry)
@@ -74,26 +83,36 @@ export class NativeContext {
 }
 
 /** The native session that this agent and account can resume: one that nothing on the branch has outdated. */
-export function latestNativeSession(
-  entries: readonly SessionEntry[],
+function latestNativeSession(
+  file: SessionManager,
   runtime: string,
   profileId = SYSTEM_PROFILE,
 ): NativeSessionState | undefined {
-  const last = entries.findLast((entry) =>
-    entry.type === 'custom'
-      ? entry.customType === NATIVE_SESSION_ENTRY
-      : entry.type === 'message' || entry.type === 'compaction' || entry.type === 'model_change',
+  const entries = file.getBranch()
+  const at = entries.findLastIndex(
+    (entry) => entry.type === 'custom' && entry.customType === NATIVE_SESSION_ENTRY,
   )
-  if (last?.type !== 'custom') return undefined
+  const [last, later] = [entries[at], entries.slice(at + 1)]
+  if (last?.type !== 'custom' || later.some((entry) => outdates(entry, runtime))) return undefined
 
   const stored = asRecord(last.data)
   const { sessionId, interrupted, pendingUserMessageId } = stored
-  if (stored.version !== 2 || stored.state !== 'ready' || typeof sessionId !== 'string' || !sessionId)
-    return undefined
+  if (stored.version !== 2 || typeof sessionId !== 'string' || !sessionId) return undefined
   if (stored.runtime !== runtime || (stored.profileId ?? SYSTEM_PROFILE) !== profileId) return undefined
-  return {
-    sessionId,
-    ...(interrupted === true && { interrupted }),
-    ...(typeof pendingUserMessageId === 'string' && { pendingUserMessageId }),
+  const pending = typeof pendingUserMessageId === 'string' && { pendingUserMessageId }
+  const hasAnswered = later.some(({ type }) => type === 'message')
+  if (stored.state === 'ready' && !hasAnswered) {
+    const isInterrupted = interrupted === true || interrupted === 'crash'
+    return { sessionId, ...(isInterrupted && { interrupted }), ...pending }
   }
+  // A crash cut the turn off, unless the entry was copied into a new conversation together with the turn's answer.
+  if (stored.state !== 'active' || stored.conversation !== file.getSessionId()) return undefined
+  // A session that began with the turn may have been told nothing yet.
+  if (!hasAnswered && !pending) return undefined
+  return { sessionId, interrupted: 'crash', ...(!hasAnswered && pending) }
+}
+
+function outdates(entry: SessionEntry, runtime: string): boolean {
+  if (entry.type === 'model_change') return entry.provider !== runtime
+  return entry.type === 'compaction' || (entry.type === 'message' && entry.message.role === 'user')
 }

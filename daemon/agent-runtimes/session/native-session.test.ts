@@ -72,8 +72,13 @@ test.each<{ when: string; change?: (file: SessionManager) => unknown; options?: 
   { when: 'only custom entries follow', change: (file) => file.appendCustomEntry('other'), resumes: true },
   { when: 'the account is the system one by name', options: { profileId: 'system' }, resumes: true },
   {
-    when: 'the model changed',
+    when: 'another model of the agent was chosen',
     change: (file) => file.appendModelChange('codex-cli', 'large'),
+    resumes: true,
+  },
+  {
+    when: 'another agent was chosen in between',
+    change: (file) => file.appendModelChange('openai', 'large'),
     resumes: false,
   },
   {
@@ -102,6 +107,50 @@ test.each<{ when: string; change?: (file: SessionManager) => unknown; options?: 
           [undefined, 'And on'],
         ],
   )
+})
+
+test.each<{ when: string; earlier?: string; worked?: true; resumes?: string; next: RegExp }>([
+  {
+    when: 'the agent had begun to work',
+    worked: true,
+    resumes: 'native-1',
+    next: /^Brivalto ended during the previous turn[^]*\n\nGo on$/,
+  },
+  {
+    when: 'a known session had not answered',
+    earlier: 'Hello',
+    resumes: 'native-1',
+    next: /^These earlier user requests.*\n\nMake a fox\n\nCurrent message:\nBrivalto ended[^]*Go on$/,
+  },
+  { when: 'a new session had not answered', next: /^<conv[^]*User: Make a fox[^]*\n\nGo on$/ },
+])('after a crash in mid-turn, when $when', async ({ earlier, worked, resumes, next }) => {
+  const { agent, session, file } = open()
+  if (earlier) await session.prompt(earlier)
+  const crashed = heldStep()
+  agent.will((turn) => {
+    if (worked) turn.sink.toolCall('1', 'write', { path: 'fox.txt' })
+    if (worked) turn.sink.toolStarted('1')
+    return crashed.step(turn)
+  })
+  void session.prompt('Make a fox')
+  await crashed.started
+
+  const restarted = open({ sessionManager: file })
+  await restarted.session.prompt('Go on')
+  expect(restarted.agent.turns.map(({ resume, input }) => [resume, input.text])).toEqual([
+    [resumes, expect.stringMatching(next)],
+  ])
+})
+
+test('a conversation that was branched off at an answer has no part in the session', async () => {
+  const { session, file } = open()
+  await session.prompt('Make a fox')
+  const answer = file.getBranch().findLast(({ type }) => type === 'message')!
+  file.createBranchedSession(answer.id)
+
+  const { agent, session: branched } = open({ sessionManager: file })
+  await branched.prompt('Go on')
+  expect(agent.turns[0]).toMatchObject({ resume: undefined, input: { text: expect.stringMatching(HANDOFF) } })
 })
 
 test.each<{ outcome: NativeTurnOutcome; state: string; next: RegExp }>([

@@ -332,7 +332,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
       skillNames: this.getSkills().map(({ name }) => name),
       projectSkills: this.#options.projectSkills,
     })
-    this.#context.markActive()
+    this.#context.markActive(messageId)
     const recorder = new TurnRecorder(this, this.#options.model)
     const outcome = await outcomeOf(signal, () => this.#send(input, history, recorder, signal))
     recorder.finish(outcome)

@@ -7,6 +7,8 @@ import type { NativeSessionState } from './native-context.ts'
 
 const INTERRUPTED_NOTICE =
   'The user stopped the previous turn on purpose. A tool may have stopped partway, so check the affected files before relying on them, and do not resume the stopped work unless this message asks for it.'
+const CRASH_NOTICE =
+  'Brivalto ended during the previous turn. A tool may have stopped partway, so look at what is there before you repeat it. A generation may be paid for and still reach the canvas.'
 const RESTORE_HEADING = 'Workspace restore notice (inspect current files before continuing):'
 const RESENT_HEADING =
   'These earlier user requests could not be confirmed as received. Read them as conversation history; the current message takes precedence:'
@@ -32,7 +34,7 @@ export function turnInput(message: SessionMessage, circumstances: Circumstances)
   const { history, state, restoreNotice, readOnly, skillNames, projectSkills: known } = circumstances
   const resent = unconfirmedMessages(history, state.pendingUserMessageId)
   const current = paragraphs(
-    ...(state.interrupted ? [INTERRUPTED_NOTICE] : []),
+    ...(state.interrupted ? [state.interrupted === 'crash' ? CRASH_NOTICE : INTERRUPTED_NOTICE] : []),
     message.text,
     ...(restoreNotice ? [`${RESTORE_HEADING}\n${restoreNotice}`] : []),
   )
