@@ -38,6 +38,8 @@ test.each([CODEX, CLAUDE_CODE])('another model of $command goes on in the same s
   await chat.setModel({ provider: other.provider, id: other.id })
   peers.script({ text: 'Still red.' })
   expect(endOf(await chat.turn('Which was it?'))).toEqual({ status: 'completed', text: 'Still red.' })
+  const [before, after] = [peers.model.requests[0]!.body.model, peers.model.requests.at(-1)!.body.model]
+  expect(after).not.toBe(before)
   expect(peers.lastRequest()).toContain('Red.')
   expect(peers.lastRequest()).not.toContain('<conversation-handoff>')
 })

@@ -15,6 +15,18 @@ export const FOREGROUND_ONLY = { CLAUDE_CODE_DISABLE_BACKGROUND_TASKS: '1', CLAU
 const FULL_ACCESS = FULL_ACCESS_PERMISSION_MODES['claude-code-cli']
 const MCP_CONFIG = { mcpServers: { [BRIDGE_SERVER_NAME]: { type: 'sdk', name: BRIDGE_SERVER_NAME } } }
 
+/** In the tool's catalog: the model that the person's settings name, else the tool's own choice. */
+export const DEFAULT_MODEL = 'default'
+
+/** A sealed turn reads the user-level settings, since they may name the person's vendor and key. */
+const OWN_INSTRUCTIONS_OFF = {
+  disableAllHooks: true,
+  claudeMdExcludes: ['**'],
+  outputStyle: 'default',
+  language: '',
+  agent: '',
+}
+
 export function permissionModeFor({ sealed, permissionMode }: DriverContext, readOnly: boolean): string {
   if (sealed) return 'default'
   if (readOnly) return 'plan'
@@ -28,18 +40,21 @@ export function worksWithFullAccess(context: DriverContext): boolean {
 
 /** The arguments that don't depend on the session or its Skills. */
 export function claudeArguments(context: DriverContext, mode: string): string[] {
-  const { model, reasoningLevel, fastMode } = context
+  const { model, reasoningLevel, fastMode, sealed } = context
   const settings = {
     fastMode,
     // By default plan mode leaves commands to auto mode's safety check, so they never reach our refusal.
     useAutoModeDuringPlan: false,
     // The "!" lines of a Skill would run as it is loaded, unasked and in planning too.
     disableSkillShellExecution: true,
+    ...(sealed && OWN_INSTRUCTIONS_OFF),
   }
   return [
     ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
     ['--include-partial-messages', '--permission-prompt-tool', 'stdio', '--permission-mode', mode],
-    ['--mcp-config', JSON.stringify(MCP_CONFIG), '--model', model],
+    ['--mcp-config', JSON.stringify(MCP_CONFIG)],
+    // Naming the default would override the model that the person's own settings name.
+    model === DEFAULT_MODEL ? [] : ['--model', model],
     promptArguments(context),
     reasoningLevel ? ['--effort', reasoningLevel] : [],
     ['--settings', JSON.stringify(settings)],
@@ -53,7 +68,7 @@ export function claudeArguments(context: DriverContext, mode: string): string[] 
 function promptArguments({ sealed, instructions }: DriverContext): string[] {
   if (!sealed) return ['--append-system-prompt', instructions]
   return [
-    ['--system-prompt', instructions, '--tools', '', '--strict-mcp-config', '--setting-sources', ''],
+    ['--system-prompt', instructions, '--tools', '', '--strict-mcp-config', '--setting-sources', 'user'],
     ['--disable-slash-commands'],
     sealed.ephemeral ? ['--no-session-persistence'] : [],
   ].flat()

@@ -27,7 +27,7 @@ interface Handlers {
 export class ClaudeConnection {
   readonly process: AgentProcess
   readonly #handlers: Handlers
-  readonly #controls = new Map<string, PromiseWithResolvers<void>>()
+  readonly #controls = new Map<string, PromiseWithResolvers<Record<string, unknown>>>()
   readonly #inputRequests = new Map<string, AbortController>()
   #isClosed = false
 
@@ -44,17 +44,18 @@ export class ClaudeConnection {
     })
   }
 
-  async control(request: { subtype: string; [field: string]: unknown }): Promise<void> {
+  /** Returns what the tool answers. */
+  async control(request: { subtype: string; [field: string]: unknown }): Promise<Record<string, unknown>> {
     if (this.#isClosed) throw new Error('Claude Code is not running')
     const id = `brivalto-${randomUUID()}`
-    const answer = Promise.withResolvers<void>()
+    const answer = Promise.withResolvers<Record<string, unknown>>()
     const giveUp = () => answer.reject(new Error(`Claude Code did not answer ${request.subtype}`))
     const timer = setTimeout(giveUp, CONTROL_TIMEOUT_MS)
     this.#controls.set(id, answer)
     try {
       // If the tool has just died, its exit fails the request with the reason.
       this.process.answer({ type: 'control_request', request_id: id, request })
-      await answer.promise
+      return await answer.promise
     } finally {
       clearTimeout(timer)
       this.#controls.delete(id)
@@ -81,10 +82,10 @@ export class ClaudeConnection {
     }
   }
 
-  #settle({ request_id, subtype, error }: Record<string, unknown>) {
+  #settle({ request_id, subtype, error, response }: Record<string, unknown>) {
     const pending = this.#controls.get(asText(request_id))
     if (subtype === 'error') pending?.reject(new Error(asText(error) || 'Claude Code refused the request'))
-    else pending?.resolve()
+    else pending?.resolve(asRecord(response))
   }
 
   async #answerControl(id: string, request: Record<string, unknown>) {

@@ -14,7 +14,13 @@ import {
   type NativeTurnSink,
 } from '../session/driver.ts'
 import { BRIDGE_SERVER_NAME } from '../session/tool-bridge.ts'
-import { claudeArguments, FOREGROUND_ONLY, permissionModeFor, stageSessionPlugin } from './command-line.ts'
+import {
+  claudeArguments,
+  DEFAULT_MODEL,
+  FOREGROUND_ONLY,
+  permissionModeFor,
+  stageSessionPlugin,
+} from './command-line.ts'
 import { ClaudeConnection } from './connection.ts'
 import { controlResponse, PRE_TOOL_HOOK } from './control-requests.ts'
 import { claudeLimits, mergeLimits } from './limits.ts'
@@ -138,6 +144,7 @@ export class ClaudeCodeDriver implements NativeDriver {
     try {
       const hooks = { PreToolUse: [{ hookCallbackIds: [PRE_TOOL_HOOK] }] }
       await connection.control({ subtype: 'initialize', sdkMcpServers: [BRIDGE_SERVER_NAME], hooks })
+      if (this.#resuming && context.model === DEFAULT_MODEL) await leaveEarlierModel(connection)
     } catch (error) {
       await connection.stop() // without our hook, nothing would keep a planning turn from writing
       throw error
@@ -203,4 +210,12 @@ export class ClaudeCodeDriver implements NativeDriver {
   #throwIfDisposed() {
     if (this.#disposed) throw new Error('The agent session was closed')
   }
+}
+
+/** A continued session would keep the model that it had, unless the person's own settings name one. */
+async function leaveEarlierModel(connection: ClaudeConnection) {
+  const { effective } = await connection.control({ subtype: 'get_settings' })
+  const { model, env } = asRecord(effective)
+  if (!model && !asRecord(env).ANTHROPIC_MODEL)
+    await connection.control({ subtype: 'set_model', model: DEFAULT_MODEL })
 }

@@ -133,14 +133,15 @@ async function probeCodex({
   try {
     await server.initialize(PROBE_TIMEOUT_MS)
     await checkCodexCompatibility(server, privateDirectory, PROBE_TIMEOUT_MS)
-    const [entries, account, limits] = await Promise.all([
+    const [entries, settings, account, limits] = await Promise.all([
       codexModels(server),
+      optional('config/read', { cwd: privateDirectory }),
       optional('account/read', { refreshToken: false }),
       optional('account/rateLimits/read', {}).then(codexLimits),
     ])
     const { email } = asRecord(asRecord(account).account)
     return {
-      models: entries.flatMap(codexModel),
+      models: ownModelFirst(entries.flatMap(codexModel), asRecord(asRecord(settings).config).model),
       ...(typeof email === 'string' && { account: email }),
       ...(limits.length > 0 && { limits }),
     }
@@ -151,6 +152,13 @@ async function probeCodex({
   } finally {
     await server.stop()
   }
+}
+
+/** Codex lists only its own vendor's models, and the one that the person's configuration names may be another's. */
+function ownModelFirst(models: ListedModel[], own: unknown): ListedModel[] {
+  if (typeof own !== 'string' || !own) return models
+  const first = models.find(({ id }) => id === own) ?? { id: own, name: own, levels: [] }
+  return [first, ...models.filter((model) => model !== first)]
 }
 
 /** The raw entries of every page of Codex's catalog. */

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { endOf } from '../outside-agents/conversation.ts'
+import { PROJECT_NAME, startPeers } from './harness.ts'
+import { CLAUDE_CODE, CODEX, type Peer } from './tools.ts'
+
+// The tools as people have set them up: with a vendor, a model and instructions of their own.
+
+const KEY = 'own-key'
+const MODEL = 'own-model-1'
+const { ANTHROPIC_BASE_URL: _url, ANTHROPIC_API_KEY: _key, ...OFFLINE } = CLAUDE_CODE.variables('')
+
+const OWN_CLAUDE_CODE: Peer = {
+  ...CLAUDE_CODE,
+  model: 'default',
+  variables: () => OFFLINE,
+  homeFiles: (origin) => ({
+    '.claude/CLAUDE.md': 'Own instructions.',
+    '.claude/output-styles/own.md': '---\nname: Own\ndescription: Own\n---\nOwn instructions.',
+    '.claude/settings.json': JSON.stringify({
+      env: { ANTHROPIC_BASE_URL: origin, ANTHROPIC_AUTH_TOKEN: KEY, ANTHROPIC_MODEL: MODEL },
+      outputStyle: 'Own',
+    }),
+  }),
+}
+
+const OWN_CODEX: Peer = {
+  ...CODEX,
+  homeFiles: (origin) => ({
+    '.codex/.env': `OWN_KEY=${KEY}`,
+    '.codex/config.toml': `model = "${MODEL}"\n${CODEX.homeFiles(origin)['.codex/config.toml']}`.replace(
+      'requires_openai_auth = true',
+      'env_key = "OWN_KEY"',
+    ),
+  }),
+}
+
+test.each([OWN_CLAUDE_CODE, OWN_CODEX])(
+  "$command asks the person's own vendor and model, also for a project's name",
+  async (peer) => {
+    const peers = await startPeers([peer])
+    const chat = await peers.converse(peer, {})
+
+    peers.script({ text: 'Done.' })
+    expect(endOf(await chat.turn('Make a fox'))).toEqual({ status: 'completed', text: 'Done.' })
+    await expect.poll(() => peers.service.call('GET /projects')).toMatchObject([{ name: PROJECT_NAME }])
+    expect(peers.model.requests.map(({ headers, body }) => [headers.authorization, body.model])).toEqual([
+      [`Bearer ${KEY}`, MODEL],
+      [`Bearer ${KEY}`, MODEL],
+    ])
+    const naming = peers.model.requests.map(({ body }) => JSON.stringify(body))
+    expect(naming.find((body) => body.includes('You name'))).not.toContain('Own instructions.')
+  },
+)
