@@ -100,6 +100,10 @@ async function createNativeSession(
     },
     beforeTool: (tool) => calls.beforeReport(project.id, tool),
     onUnreportedTool: (since) => calls.toolMayRun(project.id, since),
+    onHook: (id, phase) =>
+      void (phase === 'start'
+        ? calls.callReported(project.id, { id, tool: 'bash' })
+        : calls.callEnds(project.id, id)),
     turnNotice: () => readWorkspaceNotice(project),
     // The agent's own questions are no tool call of ours, so they get an entry of their own.
     requestUserInput: (request, { callId, ...options }) =>

@@ -4,6 +4,7 @@ import { withCode } from '#shared/core/known-errors.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { ReportedCall } from '../history/agent-work/index.ts'
 import type { AgentInstructionsStore } from './agent-instructions.ts'
 import type { AgentSession } from './agent-manager/agent-session.ts'
 import type { ProjectInstructions } from './agent-prompts/index.ts'
@@ -30,6 +31,7 @@ export interface SessionFactoryServices {
     callEnds(projectId: string, callId: string): Promise<void>
     whileAsked<T>(projectId: string, callId: string, answer: () => Promise<T>): Promise<T>
     beforeReport(projectId: string, tool: string): Promise<void>
+    callReported(projectId: string, call: ReportedCall): Promise<void>
     toolMayRun(projectId: string, since: number): void
     watch(projectId: string): Promise<void>
   }

@@ -1,12 +1,16 @@
+import { existsSync } from 'node:fs'
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { endOf } from '../outside-agents/conversation.ts'
 import { PROJECT_NAME, startPeers } from './harness.ts'
 import { CLAUDE_CODE, CODEX, type Peer } from './tools.ts'
 
-// The tools as people have set them up: with a vendor, a model and instructions of their own.
+// The tools as people have set them up: with a vendor, a model, instructions and hooks of their own.
 
 const KEY = 'own-key'
 const MODEL = 'own-model-1'
+const hook = (command: string) => [{ hooks: [{ type: 'command', command }] }]
 const { ANTHROPIC_BASE_URL: _url, ANTHROPIC_API_KEY: _key, ...OFFLINE } = CLAUDE_CODE.variables('')
 
 const OWN_CLAUDE_CODE: Peer = {
@@ -19,6 +23,11 @@ const OWN_CLAUDE_CODE: Peer = {
     '.claude/settings.json': JSON.stringify({
       env: { ANTHROPIC_BASE_URL: origin, ANTHROPIC_AUTH_TOKEN: KEY, ANTHROPIC_MODEL: MODEL },
       outputStyle: 'Own',
+      hooks: {
+        SessionStart: hook('touch $HOME/session'),
+        UserPromptSubmit: hook('if test -e $HOME/strict; then echo No hares >&2; exit 2; fi'),
+        Stop: hook('touch formatted.txt'),
+      },
     }),
   }),
 }
@@ -39,6 +48,7 @@ test.each([OWN_CLAUDE_CODE, OWN_CODEX])(
   async (peer) => {
     const peers = await startPeers([peer])
     const chat = await peers.converse(peer, {})
+    expect(existsSync(join(peers.machine.home, 'session')), 'The check of the models ran a hook').toBe(false)
 
     peers.script({ text: 'Done.' })
     expect(endOf(await chat.turn('Make a fox'))).toEqual({ status: 'completed', text: 'Done.' })
@@ -51,3 +61,23 @@ test.each([OWN_CLAUDE_CODE, OWN_CODEX])(
     expect(naming.find((body) => body.includes('You name'))).not.toContain('Own instructions.')
   },
 )
+
+test("a Claude Code hook's changes are undone, and its refusal is told and not repeated", async () => {
+  const peers = await startPeers([OWN_CLAUDE_CODE])
+  const chat = await peers.converse(OWN_CLAUDE_CODE)
+  peers.script({ text: 'Done.' })
+  const turn = await chat.turn('Make a fox')
+  expect(chat.hasFile('formatted.txt')).toBe(true)
+  await chat.undo(turn)
+  expect(chat.hasFile('formatted.txt')).toBe(false)
+
+  const strict = join(peers.machine.home, 'strict')
+  await writeFile(strict, '')
+  const refusal = { status: 'failed', text: expect.stringMatching(/blocked by hook:[^]*No hares$/) }
+  expect(endOf(await chat.turn('Make a hare'))).toEqual(refusal)
+  await rm(strict)
+  peers.script({ text: 'Done.' })
+  expect(endOf(await chat.turn('Go on'))).toEqual({ status: 'completed', text: 'Done.' })
+  expect(peers.lastRequest()).toContain('Make a fox')
+  expect(peers.lastRequest()).not.toContain('Make a hare')
+})

@@ -51,7 +51,14 @@ export function claudeArguments(context: DriverContext, mode: string): string[] 
   }
   return [
     ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
-    ['--include-partial-messages', '--permission-prompt-tool', 'stdio', '--permission-mode', mode],
+    [
+      '--include-partial-messages',
+      '--include-hook-events',
+      '--permission-prompt-tool',
+      'stdio',
+      '--permission-mode',
+      mode,
+    ],
     ['--mcp-config', JSON.stringify(MCP_CONFIG)],
     // Naming the default would override the model that the person's own settings name.
     model === DEFAULT_MODEL ? [] : ['--model', model],

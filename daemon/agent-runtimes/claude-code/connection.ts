@@ -29,6 +29,8 @@ export class ClaudeConnection {
   readonly #handlers: Handlers
   readonly #controls = new Map<string, PromiseWithResolvers<Record<string, unknown>>>()
   readonly #inputRequests = new Map<string, AbortController>()
+  /** The hooks of the person's own that run now. Meanwhile the tool may answer nothing. */
+  readonly #hooks = new Set<unknown>()
   #isClosed = false
 
   constructor(launch: Omit<AgentProcessOptions, 'onLine' | 'onExit'>, handlers: Handlers) {
@@ -49,8 +51,11 @@ export class ClaudeConnection {
     if (this.#isClosed) throw new Error('Claude Code is not running')
     const id = `brivalto-${randomUUID()}`
     const answer = Promise.withResolvers<Record<string, unknown>>()
-    const giveUp = () => answer.reject(new Error(`Claude Code did not answer ${request.subtype}`))
-    const timer = setTimeout(giveUp, CONTROL_TIMEOUT_MS)
+    const giveUp = () => {
+      if (this.#hooks.size > 0) timer = setTimeout(giveUp, CONTROL_TIMEOUT_MS)
+      else answer.reject(new Error(`Claude Code did not answer ${request.subtype}`))
+    }
+    let timer = setTimeout(giveUp, CONTROL_TIMEOUT_MS)
     this.#controls.set(id, answer)
     try {
       // If the tool has just died, its exit fails the request with the reason.
@@ -70,6 +75,8 @@ export class ClaudeConnection {
   #receive(line: string) {
     const message = parseJson(line)
     if (!isRecord(message)) return
+    if (message.subtype === 'hook_started') this.#hooks.add(message.hook_id)
+    if (message.subtype === 'hook_response') this.#hooks.delete(message.hook_id)
     switch (message.type) {
       case 'control_response':
         return this.#settle(asRecord(message.response))

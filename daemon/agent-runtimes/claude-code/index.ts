@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import { asText } from '#shared/core/outside-values.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { runtimeStartupError } from '../compatibility.ts'
 import {
@@ -82,7 +83,8 @@ export class ClaudeCodeDriver implements NativeDriver {
     const outcome = await turn.outcome
     if (outcome.status === 'failed') {
       this.#throwIfSessionLost(outcome.error)
-      if (outcome.resumable) await connection.stop() // a new process reads a new sign-in
+      // A new process reads a new sign-in. After a hook's refusal there may be no session yet that it could resume.
+      if (outcome.resumable && !outcome.isFinal) await connection.stop()
     }
     return outcome
   }
@@ -185,7 +187,7 @@ export class ClaudeCodeDriver implements NativeDriver {
   }
 
   #receive(message: Record<string, unknown>) {
-    const { type, session_id, permissionMode } = message
+    const { type, subtype, session_id, permissionMode } = message
     if (type === 'rate_limit_event')
       return this.#reportLimits(claudeLimits(asRecord(message.rate_limit_info)))
     if (type === 'system' && typeof session_id === 'string' && session_id) {
@@ -195,6 +197,8 @@ export class ClaudeCodeDriver implements NativeDriver {
     // The agent can enter plan mode by itself, and only our next switch gets it out.
     if (type === 'system' && permissionMode === 'plan') this.#permissionMode = permissionMode
     this.#turn?.receive(message)
+    if (this.#turn && subtype === 'hook_started') this.#context.onHook?.(asText(message.hook_id), 'start')
+    if (this.#turn && subtype === 'hook_response') this.#context.onHook?.(asText(message.hook_id), 'end')
   }
 
   #reportLimits(reported: UsageLimit[]) {

@@ -30,6 +30,8 @@ export class ClaudeTurn {
   readonly #started = new Set<string>()
   #messageId: string | undefined
   #requestUsage: Fields | undefined
+  /** A hook of the person's own ended the turn, which its result doesn't tell. */
+  #hookRefusal: NativeTurnOutcome | undefined
 
   constructor(sink: NativeTurnSink, signal: AbortSignal, readOnly: boolean) {
     this.sink = sink
@@ -75,6 +77,8 @@ export class ClaudeTurn {
   #system(message: Fields) {
     const { subtype, compact_metadata, attempt, max_retries, retry_delay_ms, error } = message
     if (subtype === 'init') this.version = optionalText(message.claude_code_version) ?? this.version
+    if (subtype === 'informational' && message.prevent_continuation === true)
+      this.#hookRefusal = hookRefusal(message)
     if (subtype === 'compact_boundary') {
       const tokensBefore = optionalNumber(asRecord(compact_metadata).pre_tokens)
       this.sink.compaction('start')
@@ -161,7 +165,8 @@ export class ClaudeTurn {
     }
     const models = Object.keys(modelUsage)
     if (spent) this.sink.spent(tokenFigures(spent), models.length === 1 ? models[0] : undefined)
-    const outcome = outcomeOf(result)
+    const ended = outcomeOf(result)
+    const outcome = (ended.status === 'completed' && this.#hookRefusal) || ended
     const resumable = endedByStop(result) || outcome.resumable === true
     this.end(this.signal.aborted ? { status: 'aborted', resumable } : outcome)
   }
@@ -185,6 +190,17 @@ function tokenFigures(usage: Fields): NativeUsage {
 /** False when the turn failed for a reason of its own just as it was stopped. */
 function endedByStop({ terminal_reason, subtype, is_error }: Fields): boolean {
   return asText(terminal_reason).startsWith('aborted') || (subtype === 'success' && is_error !== true)
+}
+
+function hookRefusal({ content, prompt_submit_outcome }: Fields): NativeTurnOutcome {
+  const [error] = asText(content).split('\n\nOriginal prompt: ')
+  const isForgotten = asRecord(prompt_submit_outcome).prompt_kept === false
+  return {
+    status: 'failed',
+    error: error!.trim(),
+    resumable: true,
+    ...(isForgotten && { inputAccepted: false, isFinal: true }),
+  }
 }
 
 function outcomeOf({ is_error, subtype, result, errors, api_error_status }: Fields): NativeTurnOutcome {

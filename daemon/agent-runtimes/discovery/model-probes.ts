@@ -22,6 +22,8 @@ const CODEX_PAGE_SIZE = 100
 const CLAUDE_PROBE_ARGS = [
   ['-p', '--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'],
   ['--setting-sources', 'user', '--strict-mcp-config', '--permission-prompt-tool', 'stdio'],
+  // The person's session hooks are for sessions, and may take longer than the check.
+  ['--settings', JSON.stringify({ disableAllHooks: true })],
 ].flat()
 
 export interface ModelProbe<Model = CodingAgentModel> {

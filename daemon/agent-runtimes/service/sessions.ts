@@ -25,6 +25,7 @@ type ForDriver =
   | 'saveGeneratedImage'
   | 'beforeTool'
   | 'onUnreportedTool'
+  | 'onHook'
   | 'onNativeActivity'
   | 'contextWindow'
 
@@ -91,6 +92,7 @@ export async function openSession(
         onNativeActivity: request.onNativeActivity,
         beforeTool: request.beforeTool,
         onUnreportedTool: request.onUnreportedTool,
+        onHook: request.onHook,
         saveGeneratedImage: request.saveGeneratedImage,
         contextWindow: request.contextWindow,
         ...(request.fastMode && { fastMode: true }),

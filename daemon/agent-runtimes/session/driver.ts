@@ -61,6 +61,8 @@ export interface DriverContext {
   beforeTool?: (tool: string) => Promise<void>
   /** Call when a turn is stopped, if a tool may run since then that the agent hasn't reported yet. */
   onUnreportedTool?: (since: number) => void
+  /** A hook of the person's own runs in the turn, and may change files as a tool does. */
+  onHook?: (id: string, phase: 'start' | 'end') => void
   /** Receives `undefined` once the driver has let go of the agent. */
   onNativeActivity?: (activity: NativeActivity | undefined) => void
   /** For generated configuration and staged Skills; removed when the session is disposed. */
@@ -137,6 +139,8 @@ export type NativeTurnOutcome = (
   resumable?: boolean
   /** False when the agent certainly never received the message. */
   inputAccepted?: boolean
+  /** The agent would refuse the message again, so the next one doesn't repeat it. */
+  isFinal?: true
 }
 
 /** The turn was stopped before the agent received its message, so the native session is as it was. */

@@ -344,9 +344,10 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
       return false
     }
     this.#context.needsHandoff = false
+    const isPending = wasRefused && !outcome.isFinal
     this.#context.markReady({
       interrupted: outcome.status === 'aborted' || (wasRefused && this.#context.state.interrupted),
-      pendingUserMessageId: wasRefused ? (this.#context.state.pendingUserMessageId ?? messageId) : undefined,
+      pendingUserMessageId: isPending ? (this.#context.state.pendingUserMessageId ?? messageId) : undefined,
     })
     return outcome.status === 'completed'
   }
