@@ -8,6 +8,9 @@ import { ToolBridge } from './session/tool-bridge.ts'
 
 const ANSWER = { jsonrpc: '2.0', id: 1, result: { content: [{ type: 'text', text: 'A fox' }] } }
 
+const progress = (progress: number) =>
+  `data: ${JSON.stringify({ jsonrpc: '2.0', method: 'notifications/progress', params: { progressToken: 'p1', progress } })}\n\n`
+
 test.each([
   {
     name: 'a client that accepts a stream hears from a slow tool all the while',
@@ -22,8 +25,14 @@ test.each([
     },
     body: ': connected\n\n: heartbeat\n\n: heartbeat\n\n',
   },
+  {
+    name: 'a client that asks for it hears of progress',
+    accept: 'text/event-stream',
+    meta: { progressToken: 'p1' },
+    body: `: connected\n\n${progress(1)}${progress(2)}: heartbeat\n\n${progress(3)}: heartbeat\n\ndata: ${JSON.stringify(ANSWER)}\n\n`,
+  },
   { name: 'any other client gets JSON', accept: 'application/json', body: JSON.stringify(ANSWER) },
-])('$name', async ({ accept, observe = () => {}, body }) => {
+])('$name', async ({ accept, meta, observe = () => {}, body }) => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const started = Promise.withResolvers<void>()
@@ -48,7 +57,7 @@ test.each([
   const server = createHttpServer()
   bridgeRoutes(server, bridges, new EventStreams())
 
-  const payload = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name: 'generate' } }
+  const payload = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name: 'generate', _meta: meta } }
   const headers = { authorization: `Bearer ${token}`, accept }
   const answer = server
     .inject({ method: 'POST', url: BRIDGE_PATH, headers, payload })

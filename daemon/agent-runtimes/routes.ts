@@ -7,9 +7,10 @@ import {
   NewAccountProfile,
 } from '#shared/agent/agent-runtimes-api.ts'
 import { AGENT_RUNTIME_IDS, isAccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
+import { asRecord } from '#shared/core/record.ts'
 import { isInside } from '../core/files/contained-path.ts'
 import { RequestError } from '../core/http/error-reply.ts'
-import type { EventStreams } from '../core/http/event-stream.ts'
+import type { EventStream, EventStreams } from '../core/http/event-stream.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import { alwaysRefusedAs, refusedAs } from '../core/http/refused-as.ts'
 import { route } from '../core/http/route.ts'
@@ -21,6 +22,7 @@ import { absoluteFolder } from './settings.ts'
 
 const MAX_BRIDGE_BODY_BYTES = 8 * 1024 * 1024
 const SLOW_ANSWER_MS = 15_000
+const PROGRESS_INTERVAL_MS = 15_000
 const RecheckQuery = Type.Object({ recheck: Type.Optional(Type.Unknown()) })
 const LoginQuery = Type.Object({ profileId: Type.Optional(Type.String()) })
 
@@ -148,6 +150,24 @@ async function connectedDirectory(directory: string | undefined, projects: Servi
   return folder
 }
 
+/** Some agents give a call up after some minutes, unless they hear of its progress. */
+function reportProgress(stream: EventStream, body: unknown): NodeJS.Timeout {
+  const tokens = [body].flat().flatMap((message) => {
+    const { progressToken } = asRecord(asRecord(asRecord(message).params)._meta)
+    return progressToken === undefined ? [] : [progressToken]
+  })
+  let progress = 0
+  const report = () => {
+    progress++
+    for (const progressToken of tokens)
+      stream.send({
+        data: { jsonrpc: '2.0', method: 'notifications/progress', params: { progressToken, progress } },
+      })
+  }
+  report()
+  return setInterval(report, PROGRESS_INTERVAL_MS)
+}
+
 /** An MCP endpoint for the agents, with tokens of its own; it is no part of the interface's API. */
 export function bridgeRoutes(server: HttpServer, bridges: BridgeRegistry, streams: EventStreams) {
   server.post(BRIDGE_PATH, { bodyLimit: MAX_BRIDGE_BODY_BYTES }, async (request, reply) => {
@@ -159,7 +179,8 @@ export function bridgeRoutes(server: HttpServer, bridges: BridgeRegistry, stream
     }
     // A generation can take ten minutes, but Node's `fetch` gives up after five without a byte.
     const stream = streams.open(request, reply)
-    stream.keepOpen(() => {})
+    const progress = reportProgress(stream, request.body)
+    stream.keepOpen(() => clearInterval(progress))
     try {
       for (const message of [(await answering).body].flat()) stream.send({ data: message })
     } finally {

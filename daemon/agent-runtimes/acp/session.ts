@@ -25,6 +25,9 @@ const OWN_METHODS: Partial<Record<ChoiceKind, { method: string; field: string }>
   mode: { method: 'session/set_mode', field: 'modeId' },
 }
 
+/** Kimi Code waits a minute for a tool, whatever it hears of progress. This is the longest time that it takes. */
+const PATIENCE = { KIMI_MCP_TOOL_TIMEOUT_MS: '2147483647' }
+
 type Fields = Record<string, unknown>
 
 /** One agent process with its protocol session. */
@@ -53,7 +56,7 @@ export class AcpSession {
     this.#agent = agent
     this.#runningTurn = runningTurn
     this.#connection = new AcpConnection(
-      { binaryPath, args: agent.args, cwd: workspacePath, env, name: agent.name },
+      { binaryPath, args: agent.args, cwd: workspacePath, env: { ...env, ...PATIENCE }, name: agent.name },
       {
         processDirectory,
         notification: (method, params) => this.#notification(method, params),
