@@ -3,6 +3,10 @@ import { addTexts } from './dictionaries.ts'
 addTexts({
   agentError: {
     inline: ['{{title}}. {{message}}', '{{title}}。{{message}}'],
+    withKeyPlace: [
+      '{{message}} This agent reads a key from {{place}}, not from your shell’s variables.',
+      '{{message}}此 Agent 从 {{place}} 读取密钥，不使用 Shell 中的变量。',
+    ],
     model_not_configured: {
       title: ['No model is set up', '尚未设置模型'],
       message: ['Connect a provider or choose a model in Settings.', '请在设置中连接服务商或选择模型。'],

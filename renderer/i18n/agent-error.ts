@@ -9,9 +9,31 @@ import './agent-error-texts.ts'
 import { t } from './translate.ts'
 
 /** Newer services may send codes that this interface has no words for. */
-export function agentErrorText({ code }: { code?: string }) {
+export function agentErrorText({
+  code,
+  diagnostics,
+}: {
+  code?: string
+  diagnostics?: AgentErrorDiagnostics
+}) {
   const known = isAgentErrorCode(code) ? code : 'unknown'
-  return { title: t(`agentError.${known}.title`), message: t(`agentError.${known}.message`) }
+  const message = t(`agentError.${known}.message`)
+  return {
+    title: t(`agentError.${known}.title`),
+    message: code === 'authentication_failed' ? withKeyPlace(message, diagnostics?.provider) : message,
+  }
+}
+
+/** Where coding agents look for a key. The service doesn't pass on those in its own environment. */
+const KEY_PLACES: Record<string, string | undefined> = {
+  'claude-code-cli': '~/.claude/settings.json (env)',
+  'codex-cli': '~/.codex/.env',
+}
+
+/** Adds to a sentence about a coding agent without a sign-in where a key for it belongs. */
+export function withKeyPlace(message: string, runtime = ''): string {
+  const place = KEY_PLACES[runtime]
+  return place ? t('agentError.withKeyPlace', { message, place }) : message
 }
 
 /** One line for a known code, nothing for any other value. */

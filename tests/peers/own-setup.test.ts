@@ -50,6 +50,9 @@ test.each([OWN_CLAUDE_CODE, OWN_CODEX])(
     const chat = await peers.converse(peer, {})
     expect(existsSync(join(peers.machine.home, 'session')), 'The check of the models ran a hook').toBe(false)
 
+    const agents = await peers.service.call('GET /agent-runtimes')
+    expect(agents.find(({ id }) => id === peer.runtime)).toMatchObject({ diagnostics: [] })
+
     peers.script({ text: 'Done.' })
     expect(endOf(await chat.turn('Make a fox'))).toEqual({ status: 'completed', text: 'Done.' })
     await expect.poll(() => peers.service.call('GET /projects')).toMatchObject([{ name: PROJECT_NAME }])
@@ -61,6 +64,19 @@ test.each([OWN_CLAUDE_CODE, OWN_CODEX])(
     expect(naming.find((body) => body.includes('You name'))).not.toContain('Own instructions.')
   },
 )
+
+test('Codex finds a key that was missing with the next message', async () => {
+  const peers = await startPeers([OWN_CODEX])
+  const chat = await peers.converse(OWN_CODEX)
+  const variables = join(peers.machine.home, '.codex/.env')
+  await rm(variables)
+  expect(endOf(await chat.turn('Make a fox'))).toMatchObject({
+    text: 'Missing environment variable: `OWN_KEY`.',
+  })
+  await writeFile(variables, `OWN_KEY=${KEY}`)
+  peers.script({ text: 'Done.' })
+  expect(endOf(await chat.turn('Go on'))).toEqual({ status: 'completed', text: 'Done.' })
+})
 
 test("a Claude Code hook's changes are undone, and its refusal is told and not repeated", async () => {
   const peers = await startPeers([OWN_CLAUDE_CODE])

@@ -218,8 +218,9 @@ export class ClaudeCodeDriver implements NativeDriver {
 
 /** A continued session would keep the model that it had, unless the person's own settings name one. */
 async function leaveEarlierModel(connection: ClaudeConnection) {
-  const { effective } = await connection.control({ subtype: 'get_settings' })
-  const { model, env } = asRecord(effective)
+  // Older versions refuse the question.
+  const settings = await connection.control({ subtype: 'get_settings' }).catch(() => undefined)
+  const { model, env } = asRecord(asRecord(settings).effective)
   if (!model && !asRecord(env).ANTHROPIC_MODEL)
     await connection.control({ subtype: 'set_model', model: DEFAULT_MODEL })
 }

@@ -34,6 +34,7 @@ import { ThreadSpending, usageReport } from './usage.ts'
 const INTERRUPT_TIMEOUT_MS = 5000
 const TERMINAL_TIMEOUT_MS = 5000
 const STOP_TASKS_MS = 3000
+const MISSING_KEY = /^Missing environment variable/
 const DISCONNECTED = 'The native agent is disconnected'
 
 /**
@@ -84,7 +85,12 @@ export class CodexDriver implements NativeDriver {
       void this.#interrupt(turn) // has an id only when showing its first notifications failed
       failTurn(turn, error)
     })
-    return turn.outcome
+    const outcome = await turn.outcome
+    if (outcome.status === 'failed' && MISSING_KEY.test(outcome.error) && !this.hasBackgroundWork()) {
+      this.#lease = undefined
+      await lease.release() // a new server reads the person's variables again
+    }
+    return outcome
   }
 
   async interrupt(): Promise<void> {

@@ -32,6 +32,8 @@ export interface ModelProbe<Model = CodingAgentModel> {
   limits?: UsageLimit[]
   /** The agent asked to be signed in. */
   signedOut?: boolean
+  /** The agent asks another vendor than its own, and needs no sign-in. */
+  otherVendor?: boolean
 }
 
 interface ListedModel {
@@ -142,9 +144,11 @@ async function probeCodex({
       optional('account/rateLimits/read', {}).then(codexLimits),
     ])
     const { email } = asRecord(asRecord(account).account)
+    const otherVendor = asRecord(account).requiresOpenaiAuth === false
     return {
       models: ownModelFirst(entries.flatMap(codexModel), asRecord(asRecord(settings).config).model),
       ...(typeof email === 'string' && { account: email }),
+      ...(otherVendor && { otherVendor }),
       ...(limits.length > 0 && { limits }),
     }
   } catch (error) {

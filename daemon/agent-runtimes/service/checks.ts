@@ -34,6 +34,7 @@ interface Catalog {
   at: number
   account?: string
   signedOut?: boolean
+  otherVendor?: boolean
 }
 
 /** What is known of one account. Invalidation drops the whole record, so late work writes into one that nobody reads. */
@@ -122,10 +123,16 @@ export class RuntimeChecks {
   /** A probe's result with what only listing the models reveals. */
   report({ key }: Account, probe: RuntimeProbe): { auth: AgentAuth; diagnostics: AgentDiagnostic[] } {
     const { catalog, problem } = this.#of(key)
+    const diagnostics = [...probe.diagnostics, ...(problem ? [problem.diagnostic] : [])]
+    if (catalog?.otherVendor)
+      return {
+        auth: { status: 'unknown', billing: 'provider' },
+        diagnostics: diagnostics.filter(({ code }) => code !== 'signed-out'),
+      }
     const auth = { ...probe.auth }
     if (catalog?.signedOut) auth.status = 'signed-out'
     if (catalog?.account && auth.status !== 'signed-out') auth.account ??= catalog.account
-    return { auth, diagnostics: [...probe.diagnostics, ...(problem ? [problem.diagnostic] : [])] }
+    return { auth, diagnostics }
   }
 
   #of(key: string): Findings {
@@ -202,7 +209,7 @@ export class RuntimeChecks {
       : models.length === 0
         ? emptyCatalogDiagnostic(runtime)
         : undefined
-    findings.catalog = { signature, models, at, account: listed.account, signedOut: listed.signedOut }
+    findings.catalog = { ...listed, signature, models, at }
     findings.problem = diagnostic && { signature, at, diagnostic }
     if (listed.limits) this.#needs.limits.record(key, listed.limits)
     return models

@@ -275,7 +275,7 @@ export class AgentRuntimeService {
     const { auth } = this.#checks.report(account, probe)
     return {
       ...cli,
-      auth,
+      auth: { ...auth, ...probe.auth }, // pictures need Codex's own sign-in, whichever vendor its turns ask
       ...(probe.requirementError instanceof Error && { error: probe.requirementError.message }),
     }
   }

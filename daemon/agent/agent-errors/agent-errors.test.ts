@@ -35,6 +35,7 @@ test.each([
     code: 'rate_limited',
   },
   { message: 'Codex is not signed in: 401', code: 'authentication_failed' },
+  { message: 'Missing environment variable: `KEY`.', code: 'authentication_failed' },
   { message: 'No API key for provider', code: 'model_not_configured' },
   { message: 'The selected model old/large is not available', code: 'model_unavailable' },
   { message: 'Unknown provider: custom-40e6', code: 'model_unavailable' },

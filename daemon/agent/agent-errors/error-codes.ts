@@ -45,7 +45,7 @@ const CONTEXT =
 const QUOTED = /["'](?:failed_generation|input)["']:.*/s
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
 const SIGNED_OUT =
-  /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|please run \/login|(?<!proxy[ -])authentication required/i
+  /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|missing environment variable|please run \/login|(?<!proxy[ -])authentication required/i
 
 /** The first matching rule wins: HTTP statuses come first, then message texts, then transport error codes. */
 const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [

@@ -1,4 +1,5 @@
 import type { AgentDiagnostic, AgentRuntimeStatus } from '#shared/agent/agent-runtimes-api.ts'
+import { withKeyPlace } from '../../../i18n/agent-error.ts'
 import { t } from '../../../i18n/translate.ts'
 import { pluginRoute } from '../../../navigation/hash-routes.ts'
 import { ExternalLinkIcon } from '../../../ui/icons/icon-set.tsx'
@@ -45,7 +46,7 @@ export function AgentStatusGroup({ agent, checking, disabled, onRecheck }: Agent
       {diagnostics.length > 0 && (
         <section className="coding-agent-diagnostics" aria-label={t('codingAgents.diagnostics')}>
           {uniqueByCode(diagnostics).map((diagnostic) => (
-            <AgentDiagnosticNote key={diagnostic.code} name={name} diagnostic={diagnostic} />
+            <AgentDiagnosticNote key={diagnostic.code} agent={agent} diagnostic={diagnostic} />
           ))}
         </section>
       )}
@@ -58,14 +59,19 @@ function uniqueByCode(diagnostics: AgentDiagnostic[]) {
   return [...new Map(diagnostics.map((diagnostic) => [diagnostic.code, diagnostic])).values()]
 }
 
-function AgentDiagnosticNote({ name, diagnostic }: { name: string; diagnostic: AgentDiagnostic }) {
+interface AgentDiagnosticNoteProps {
+  agent: AgentRuntimeStatus
+  diagnostic: AgentDiagnostic
+}
+
+function AgentDiagnosticNote({ agent, diagnostic }: AgentDiagnosticNoteProps) {
   const { code, command } = diagnostic
   const link = useOpenExternalLink()
   const isDanger = code === 'not-installed' || code === 'runtime-incompatible'
   return (
     <>
       <SettingsNote tone={isDanger ? 'danger' : 'neutral'} role={isDanger ? 'alert' : 'status'}>
-        <p>{agentDiagnosticText(name, diagnostic)}</p>
+        <p>{agentDiagnosticText(agent, diagnostic)}</p>
         {code === 'not-installed' && command && (
           <Button size="sm" icon={<ExternalLinkIcon size="sm" />} onClick={() => link.open(command)}>
             {t('codingAgents.installGuide')}
@@ -78,7 +84,7 @@ function AgentDiagnosticNote({ name, diagnostic }: { name: string; diagnostic: A
   )
 }
 
-function agentDiagnosticText(name: string, { code, capability }: AgentDiagnostic) {
+function agentDiagnosticText({ id, name }: AgentRuntimeStatus, { code, capability }: AgentDiagnostic) {
   switch (code) {
     case 'not-installed':
       return t('codingAgents.diagnostic.notInstalled', { name })
@@ -89,7 +95,7 @@ function agentDiagnosticText(name: string, { code, capability }: AgentDiagnostic
         ? t('codingAgents.diagnostic.capabilityMissing', { name, capability })
         : t('codingAgents.diagnostic.runtimeIncompatible', { name })
     case 'signed-out':
-      return t('codingAgents.diagnostic.signedOut', { name })
+      return withKeyPlace(t('codingAgents.diagnostic.signedOut', { name }), id)
     case 'models-unavailable':
       return t('codingAgents.diagnostic.modelsUnavailable', { name })
     case 'probe-failed':
