@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
-import { optionalText } from '#shared/core/outside-values.ts'
-import { asList, asRecord } from '#shared/core/record.ts'
+import { asText, optionalText } from '#shared/core/outside-values.ts'
+import { asList, asRecord, ownEntry } from '#shared/core/record.ts'
 import { AgentRefusal } from '../../agent/agent-manager/refusal.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
 import { untilAborted } from '../../core/until-aborted.ts'
@@ -34,6 +34,7 @@ import { ThreadSpending, usageReport } from './usage.ts'
 const INTERRUPT_TIMEOUT_MS = 5000
 const TERMINAL_TIMEOUT_MS = 5000
 const STOP_TASKS_MS = 3000
+const HOOK_PHASES = { 'hook/started': 'start', 'hook/completed': 'end' } as const
 const MISSING_KEY = /^Missing environment variable/
 const DISCONNECTED = 'The native agent is disconnected'
 
@@ -276,6 +277,8 @@ export class CodexDriver implements NativeDriver {
     const isOwn = this.#threadId !== undefined && params.threadId === this.#threadId
     const child = isOwn ? undefined : this.#tasks?.child(params.threadId)
     if (!isOwn && !child) return
+    const hookPhase = ownEntry(HOOK_PHASES, method)
+    if (hookPhase && turn) this.#context.onHook?.(`${asText(params.turnId)}:${idOf(params.run)}`, hookPhase)
     // The tasks come first, so that a subagent has its title when its card is shown.
     this.#tasks?.notification(notification, (child ?? turn)?.readOnly ?? false)
     this.#route(notification)

@@ -1,5 +1,5 @@
 import { errorMessage } from '#shared/core/error-message.ts'
-import { optionalText } from '#shared/core/outside-values.ts'
+import { asText, optionalText } from '#shared/core/outside-values.ts'
 import { asList, asRecord } from '#shared/core/record.ts'
 import type { RpcId } from '../processes/json-rpc-process.ts'
 import type { NativeToolResult, NativeTurnOutcome, NativeTurnSink } from '../session/driver.ts'
@@ -73,6 +73,7 @@ export class CodexTurn {
   readonly #images = new Map<string, Promise<void>>()
   #error?: string
   #imageError?: string
+  #hookRefusal?: NativeTurnOutcome
 
   constructor(thread: TurnThread, { sink, signal, readOnly, isCompaction = false }: TurnSetup) {
     this.#thread = thread
@@ -155,6 +156,8 @@ export class CodexTurn {
         return this.#usage.report(usageReport(params))
       case 'error':
         return this.#showError(params)
+      case 'hook/completed':
+        this.#hookRefusal ??= hookRefusal(asRecord(params.run))
     }
   }
 
@@ -186,7 +189,7 @@ export class CodexTurn {
 
   #outcomeOf({ status, error }: Params): NativeTurnOutcome {
     if (status === 'interrupted' || this.signal.aborted) return { status: 'aborted', resumable: true }
-    if (status !== 'failed' && !this.#imageError) return { status: 'completed' }
+    if (status !== 'failed' && !this.#imageError) return this.#hookRefusal ?? { status: 'completed' }
     const reason = this.#imageError || codexError(error) || this.#error || 'Codex could not finish the turn'
     return REFUSALS.has(asRecord(error).codexErrorInfo)
       ? vendorFailure(reason)
@@ -274,4 +277,12 @@ export class CodexTurn {
     this.#inputs.abort()
     this.#asyncQuestions.showUnanswered()
   }
+}
+
+/** Codex reports a turn as completed whose message a hook of the person's own has refused, and forgets the message. */
+function hookRefusal({ eventName, status, entries }: Params): NativeTurnOutcome | undefined {
+  if (eventName !== 'userPromptSubmit' || status !== 'blocked') return undefined
+  const reasons = asList(entries).map((entry) => asText(asRecord(entry).text))
+  const error = ['UserPromptSubmit operation blocked by hook:', ...reasons].join('\n')
+  return { status: 'failed', error, resumable: true, inputAccepted: false, isFinal: true }
 }

@@ -255,6 +255,25 @@ test.each(['interrupt', 'dispose'] as const)('%s reaches a turn that Codex names
   expect(shown).toEqual(end === 'interrupt' ? [['text', 'message', 'Early']] : [])
 })
 
+test("a hook of the person's own is reported, and fails a turn whose message it refused", async () => {
+  const onHook = vi.fn()
+  const { open } = await startRig()
+  const { begin } = await open({ onHook })
+  const { turn, outcome } = await begin()
+  const hook = { id: 'hook-1', eventName: 'userPromptSubmit' }
+  turn.notify('hook/started', { run: hook })
+  turn.notify('hook/completed', { run: { ...hook, status: 'blocked', entries: [{ text: 'No hares' }] } })
+  turn.end()
+  expect(await outcome).toEqual({
+    status: 'failed',
+    error: 'UserPromptSubmit operation blocked by hook:\nNo hares',
+    resumable: true,
+    inputAccepted: false,
+    isFinal: true,
+  })
+  expect(onHook.mock.calls.map(([, phase]) => phase)).toEqual(['start', 'end'])
+})
+
 test('a refused compaction reports its end and throws', async () => {
   const { codex, open } = await startRig()
   codex.answers['thread/compact/start'] = refuse('Nothing to compact')
