@@ -396,9 +396,14 @@ describe('Tripo', () => {
     ])
   })
 
-  test('animates by a rig check, a rig and a retarget, and rigs nothing that the check refuses', async () => {
+  test('animates by a rig check, a rig and an order for each move, and rigs nothing that the check refuses', async () => {
     const { animate, paid } = await setUp('tripo')
-    expect((await animate({ actionIds: ['preset:biped:run'] })).requestId).toBe('task-3')
+    const moves = ['run', 'idle', 'walk', 'jump', 'slash', 'hurt'].map((name) => `preset:biped:${name}`)
+    const { bytes, requestId } = await animate({ actionIds: moves })
+    expect([requestId, glbJson(bytes).animations!.map(({ name }) => name)]).toEqual([
+      'task-3,task-4,task-5,task-6,task-7,task-8',
+      moves.map((move) => `Clip ${move}`),
+    ])
     const quadruped = {
       actionIds: ['preset:quadruped:walk'],
       options: { rigModel: 'v2.5-20260210', rigType: 'quadruped' },
@@ -413,7 +418,7 @@ describe('Tripo', () => {
     expect(paid().map(([line, { input }]) => `${line} ${input}`)).toEqual([
       'animations/rig-check file-1',
       'animations/rig file-1',
-      'animations/retarget task-2',
+      ...moves.map(() => 'animations/retarget task-2'),
       'animations/rig-check file-2',
     ])
   })
