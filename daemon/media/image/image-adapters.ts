@@ -21,8 +21,6 @@ import {
 } from './image-generation.ts'
 import { openAIImageGenerator } from './openai-image.ts'
 
-const GEMINI_TIMEOUT_MS = 130_000
-const OPENROUTER_TIMEOUT_MS = 180_000
 const GEMINI_REFUSED = /SAFETY|PROHIBITED_CONTENT|BLOCKLIST|SPII|RECITATION/
 const MAX_ANSWERED_WORDS = 300
 const GEMINI_SIZE_RATIOS = { '1536x1024': '16:9', '1024x1536': '9:16' }
@@ -56,7 +54,7 @@ function geminiAdapter(transport: ImageTransport): ImageAdapter {
     const url = geminiEndpoint(source.baseUrl, model.id)
     const answer = await submitImage(
       transport,
-      { vendor: model.providerName, url, headers: keyHeaders(source), json, timeoutMs: GEMINI_TIMEOUT_MS },
+      { vendor: model.providerName, url, headers: keyHeaders(source), json },
       signal,
     )
     if (!answer.ok)
@@ -128,7 +126,6 @@ function openRouterAdapter(transport: ImageTransport): ImageAdapter {
           aspect_ratio: aspectRatio,
           ...(references.length > 0 && { input_references: references }),
         },
-        timeoutMs: OPENROUTER_TIMEOUT_MS,
       },
       signal,
     )

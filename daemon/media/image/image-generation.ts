@@ -23,6 +23,9 @@ export interface ReferenceImage {
   data: string
 }
 
+/** For one paid request. Large pictures and relays take minutes, and a picture that is given up is billed all the same. */
+export const IMAGE_TIMEOUT_MS = 10 * 60_000
+
 /** What a protocol sends. */
 export interface ImageRequest extends ImageDimensions {
   prompt: string
@@ -72,7 +75,11 @@ export function submitImage(
     new ImageGenerationError(
       timedOut ? 'Image generation timed out' : `Could not reach ${vendor} image generation`,
     )
-  return sendKeyed(request, { maxBytes: MAX_IMAGE_ANSWER_BYTES, ...keyed }, signal).catch(ifNoAnswer(lost))
+  return sendKeyed(
+    request,
+    { timeoutMs: IMAGE_TIMEOUT_MS, maxBytes: MAX_IMAGE_ANSWER_BYTES, ...keyed },
+    signal,
+  ).catch(ifNoAnswer(lost))
 }
 
 export function decodedImage(base64: string, requestId: string | undefined): GeneratedImage {

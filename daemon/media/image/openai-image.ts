@@ -17,7 +17,6 @@ import {
   type ReferenceImage,
 } from './image-generation.ts'
 
-const GENERATION_TIMEOUT_MS = 130_000
 const DOWNLOAD_TIMEOUT_MS = 30_000
 
 /** Every side is a multiple of 16, and no size has more pixels than 3840 × 2160. */
@@ -57,7 +56,6 @@ export function openAIImageGenerator(transport: ImageTransport): ImageAdapter {
         vendor: name,
         url,
         headers: keyHeaders({ ...source, apiKeyHeader: undefined }),
-        timeoutMs: GENERATION_TIMEOUT_MS,
         ...(images.length > 0 ? { body: editForm(fields, images) } : { json: fields }),
       },
       signal,

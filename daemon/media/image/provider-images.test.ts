@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { generationOptions, type ImageModel } from '#shared/media/image-models.ts'
 import {
   jsonAnswer,
@@ -242,6 +242,14 @@ describe('each protocol', () => {
     provider.answer(line, answer)
     await expect(generate(MODEL_OF[line])).rejects.toMatchObject({ statusCode, message })
     expect(provider.paid()).toHaveLength(1)
+  })
+
+  test.each([OPENAI, GEMINI, OPENROUTER] as const)('%s may take nine minutes', async (line) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const { provider, generate } = await setUp()
+    provider.beforeAnswer(() => vi.advanceTimersByTime(9 * 60_000))
+    expect(await generate(MODEL_OF[line])).toMatchObject({ bytes: provider.results.image })
   })
 
   test.each([OPENAI, OPENROUTER] as const)(

@@ -3,6 +3,7 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { LONGEST_WAIT_MS } from '../../agent/agent-errors/requested-wait.ts'
 import { keepingKeys, withoutKeys } from '../../core/network/keeping-keys.ts'
+import { WITHOUT_TIMEOUTS } from '../../core/network/without-timeouts.ts'
 import { MediaError } from '../media-error.ts'
 import { NoAnswerError, readAnswer, withinTimeout } from './bounded-answer.ts'
 import { throttleWait, waitOutThrottle } from './throttle.ts'
@@ -125,7 +126,13 @@ function exchange<Result>(
     const headers = checkedHeaders(keyed.headers)
     if (json !== undefined) headers.set('content-type', 'application/json')
     const body = json === undefined ? raw : JSON.stringify(json)
-    const init = { method: method ?? (body === undefined ? 'GET' : 'POST'), headers, body, signal: limit }
+    const init = {
+      method: method ?? (body === undefined ? 'GET' : 'POST'),
+      headers,
+      body,
+      signal: limit,
+      ...(timeoutMs !== undefined && WITHOUT_TIMEOUTS),
+    }
     const response = await keepingKeys(request)(url, init)
     if (redirect === 'error' && !response.ok && response.status < 400)
       throw new Error('The request was redirected')

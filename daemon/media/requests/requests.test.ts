@@ -1,5 +1,7 @@
 import type { ServerResponse } from 'node:http'
-import { expect, test } from 'vitest'
+import { setTimeout as delay } from 'node:timers/promises'
+import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
+import { expect, onTestFinished, test } from 'vitest'
 import {
   brokenOff,
   jsonAnswer,
@@ -46,6 +48,16 @@ test('a timeout, a cancel and an unsendable key are told apart', async () => {
   await expect(sendKeyed(fetch, { url, headers: { authorization: 'my\nsecret' } })).rejects.toThrow(
     "The provider's API key or headers contain characters that can't be sent",
   )
+})
+
+test('a request with a timeout outlasts that of `fetch` itself', async () => {
+  const provider = await startMediaProviders()
+  const usual = getGlobalDispatcher()
+  setGlobalDispatcher(new Agent({ headersTimeout: 500 }))
+  onTestFinished(() => setGlobalDispatcher(usual))
+  provider.beforeAnswer(() => delay(2500)) // undici looks at its timeouts once a second
+  const request = { url: `${provider.origin}/picture`, headers: {}, timeoutMs: 60_000 }
+  expect(await sendKeyed(fetch, request)).toMatchObject({ ok: true })
 })
 
 test.each<{ refusal: object; headers?: Record<string, string>; tries: number }>([

@@ -3,6 +3,7 @@ import { asList, asRecord } from '#shared/core/record.ts'
 import type { ImageModel } from '#shared/media/image-models.ts'
 import {
   decodedImage,
+  IMAGE_TIMEOUT_MS,
   noPicture,
   requestIdOf,
   type ImageAdapter,
@@ -19,8 +20,6 @@ import { providerRefusal } from '../requests/provider-refusal.ts'
 import { checkedImage, MAX_IMAGE_ANSWER_BYTES, MAX_IMAGE_BYTES } from '../requests/result-checks.ts'
 import { seedreamRequestOptions, type SeedreamRequestOptions } from './seedream-models.ts'
 
-const TIMEOUT_MS = 180_000
-
 /** The "volcengine-images" protocol. Its messages name the vendor also when a custom provider speaks it. */
 export function seedreamGenerator(transport: ImageTransport): ImageAdapter {
   return async (source, model, input, signal) => {
@@ -29,7 +28,7 @@ export function seedreamGenerator(transport: ImageTransport): ImageAdapter {
       url: endpoint(source.baseUrl, '/images/generations'),
       headers: keyHeaders(source),
       json: submission(model, input),
-      timeoutMs: TIMEOUT_MS,
+      timeoutMs: IMAGE_TIMEOUT_MS,
       maxBytes: MAX_IMAGE_ANSWER_BYTES,
     }
     const answer = await sendKeyed(transport.request, keyed, signal).catch(ifNoAnswer(unanswered))

@@ -2,6 +2,7 @@ import { errorMessage } from '#shared/core/error-message.ts'
 import { knownError, withCode } from '#shared/core/known-errors.ts'
 import type { PluginMediaKind } from '#shared/plugins/manifest/index.ts'
 import { AUDIO_REQUEST_TIMEOUT_MS } from '../../../media/audio/audio-media.ts'
+import { IMAGE_TIMEOUT_MS } from '../../../media/image/image-generation.ts'
 import {
   GenerationShutdown,
   MediaTaskBusyError,
@@ -23,8 +24,6 @@ import { pinnedSettings } from './pinned-settings.ts'
 import type { SharedPrerequisites } from './prerequisites.ts'
 import { answerOf, type AdapterOutput, type StepAnswer } from './step-answer.ts'
 
-/** The whole start of a picture, and each of its requests: many vendors answer only with the finished picture. */
-const IMAGE_REQUEST_TIMEOUT_MS = 180_000
 const STEP_TIMEOUT_MS = 120_000
 const CANCEL_LIMIT_MS = 30_000
 /** Failed checks in a row that are tried again although the vendor answered them. */
@@ -232,7 +231,7 @@ class Generation {
           }),
         signal,
         callMs: startOfImage
-          ? IMAGE_REQUEST_TIMEOUT_MS
+          ? IMAGE_TIMEOUT_MS // many vendors answer only with the finished picture
           : kind === 'audio'
             ? AUDIO_REQUEST_TIMEOUT_MS
             : STEP_TIMEOUT_MS,
@@ -295,7 +294,7 @@ class Generation {
   #requestTimeout(step: Step, { responseType }: HostFetchRequest) {
     const { kind } = this.#request
     if (kind === 'audio' && responseType === 'file') return AUDIO_REQUEST_TIMEOUT_MS
-    return kind === 'image' && step === 'start' ? IMAGE_REQUEST_TIMEOUT_MS : undefined
+    return kind === 'image' && step === 'start' ? IMAGE_TIMEOUT_MS : undefined
   }
 
   /** Puts a sentence in the place of the time limit's own reason. */

@@ -1,4 +1,5 @@
 import { networkCovers } from '#shared/plugins/manifest/mcp-servers.ts'
+import { WITHOUT_TIMEOUTS } from '../../../core/network/without-timeouts.ts'
 import {
   AnswerTooLargeError,
   NoAnswerError,
@@ -87,6 +88,7 @@ export class AdapterNetwork {
         redirect: 'manual',
         credentials: 'omit',
         signal: limit,
+        ...WITHOUT_TIMEOUTS,
       })
       const isFile = response.ok && saveFile !== undefined && init.responseType === 'file'
       if (isFile && encoding) return { response, audio: await readEncodedAudio(response, encoding) }
