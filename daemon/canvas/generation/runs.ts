@@ -110,8 +110,10 @@ export class CanvasRuns {
     const run = await (signal ? untilAborted(prepare(), signal) : prepare())
 
     const begin = () =>
-      this.withHistory(node.projectId, async (history, project) => {
+      this.withHistory(node.projectId, async (history, project): Promise<StartedJob> => {
         const { board } = (await this.#needs.store.openBoard(project, node.boardId)).detail
+        const back = await this.#bringNodeBack(node, board, { history, project })
+        if (back) return { ...publicJob(back), reused: back.status === 'running' ? 'running' : 'output' }
         if (nodeReads(board.nodes, node.nodeId) !== reads)
           throw withCode(
             'node_changed',
@@ -154,22 +156,35 @@ export class CanvasRuns {
     this.track(projectId, this.#needs.writes.write(projectId, bringBack).catch(this.#unsaved))
   }
 
+  /**
+   * For a node that was pasted a moment ago, before `followNodes` has brought its runs. Returns the one that goes on or
+   * whose output the node shows since: the person has seen neither yet, and would pay twice.
+   */
+  async #bringNodeBack(node: NodeAddress, board: CanvasBoard, place: Omit<Place, 'node'>) {
+    let back: MediaJob | undefined
+    for (const job of place.history.away(board).filter(({ context }) => context?.nodeId === node.nodeId)) {
+      const isShown = await this.#bringBack(job, board, place)
+      if (isShown || job === place.history.runningOn(node)) back = job
+    }
+    return back
+  }
+
+  /** Whether the node shows the job's output since. */
   async #bringBack(job: MediaJob, board: CanvasBoard, { history, project }: Omit<Place, 'node'>) {
     const node = job.context!
     const isMoved = node.boardId !== board.id
     if (isMoved) {
-      if (await hasNode(project.workspacePath, node)) return // this one is a copy
+      if (await hasNode(project.workspacePath, node)) return false // this one is a copy
       node.boardId = board.id
       const ordered = orderedNode(job)
       if (job.recoveryId && ordered) await this.#needs.tools.moveOrder(job.recoveryId, ordered)
     }
     const output = job.late ?? missedOutput(job, board)
-    const isSettled =
-      output !== undefined &&
-      ((await isDeleted(project.workspacePath, output)) ||
-        (await showOutput(project.workspacePath, node, output)))
-    if (isSettled) delete job.late
-    if (isMoved || isSettled) await history.save(job)
+    const isGone = output !== undefined && (await isDeleted(project.workspacePath, output))
+    const isShown = output !== undefined && !isGone && (await showOutput(project.workspacePath, node, output))
+    if (isGone || isShown) delete job.late
+    if (isMoved || isGone || isShown) await history.save(job)
+    return isShown
   }
 
   cancel(projectId: string, jobId: string): Promise<CanvasGenerationJob> {
