@@ -53,7 +53,7 @@ test('a chain of three regenerates in order, and an unchanged node asks no provi
   const cancelled = await service.call('POST /projects/:projectId/canvas/jobs/:jobId/cancel', {
     params: { ...params, jobId },
   })
-  expect(cancelled).toMatchObject({ status: 'cancelled', error: 'Generation cancelled' })
+  expect(cancelled).toMatchObject({ status: 'cancelled', known: { code: 'order_given_up' } })
 
   await startHanging()
   await service.ask(`/projects/${params.projectId}`, undefined, 'DELETE')

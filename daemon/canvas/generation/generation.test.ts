@@ -12,6 +12,9 @@ import { readMediaJobs, writeMediaJob } from '../../media/jobs/media-jobs.ts'
 import type { ToolRequest } from '../../tools/runner/tool-request.ts'
 import { INTERRUPTED } from './job-history.ts'
 
+const GIVEN_UP =
+  'This order was given up. The provider may still finish it and charge for it. Generating it again is a new order.'
+
 const image = (id: string, source?: string, data: object = {}) =>
   node(id, 'image', { prompt: id, images: source ? [nodeRef(source)] : [], ...data })
 
@@ -351,7 +354,7 @@ test.each(['cancel', 'close'] as const)(
       await expect.poll(() => generation.isProjectBusy(id)).toBe(false)
       const [{ status, error = '' }] = (await readMediaJobs(workspace)) as [MediaJob]
       const [reason, kept] = error.split('\nWhat was generated is kept at ')
-      expect([status, reason, await readFile(kept!)]).toEqual(['cancelled', 'Generation cancelled', picture])
+      expect([status, reason, await readFile(kept!)]).toEqual(['cancelled', GIVEN_UP, picture])
     }
     await generation.close()
 
@@ -557,8 +560,8 @@ test('twenty jobs run at once; a cancel keeps its message, and closing interrupt
   await expect(generation.generateNode(at('n0'))).rejects.toThrow('Generation is shutting down')
   const stored = await newGeneration().jobs(id)
   expect(stored.map(({ status, error }) => `${status}: ${error}`).sort()).toEqual([
-    'cancelled: Generation cancelled',
     ...Array.from({ length: 19 }, () => `cancelled: ${INTERRUPTED}`),
+    `cancelled: ${GIVEN_UP}`,
   ])
 })
 

@@ -19,6 +19,8 @@ import { boardsWithSameNode, hasNode, isDeleted, showOutput } from './node-outpu
 const MAX_RUNNING_JOBS = 20
 /** A title is mostly a whole prompt. */
 const MAX_NAMED_LENGTH = 60
+/** Tools whose providers mostly answer an order with its result, so they finish it whoever still listens. */
+const UNINTERRUPTED_TOOLS = ['generate-image', 'generate-audio']
 /** Tools whose providers offer no way to stop a task. */
 const UNSTOPPABLE_TOOLS = ['image-to-3d', 'animate-3d', 'remove-image-background']
 const STOPPED_WAITING = 'Stopped waiting locally. The provider task may still be running.'
@@ -352,11 +354,12 @@ export class CanvasRuns {
   async #cancel(history: JobHistory, job: MediaJob) {
     const order = job.recoveryId && (await this.#needs.tools.stopOrder(job.recoveryId).catch(this.#unsaved))
     job.status = 'cancelled'
-    const end: [error: string, code: KnownErrorCode] = order
-      ? ORDER_ENDS[order]
-      : UNSTOPPABLE_TOOLS.includes(job.toolId)
-        ? [STOPPED_WAITING, 'generation_unwatched']
-        : ['Generation cancelled', 'generation_cancelled']
+    const end: [error: string, code: KnownErrorCode] =
+      order || UNINTERRUPTED_TOOLS.includes(job.toolId)
+        ? ORDER_ENDS[order || 'given up']
+        : UNSTOPPABLE_TOOLS.includes(job.toolId)
+          ? [STOPPED_WAITING, 'generation_unwatched']
+          : ['Generation cancelled', 'generation_cancelled']
     job.error = end[0]
     job.known = { code: end[1] }
     const live = this.#live.get(job.id)
