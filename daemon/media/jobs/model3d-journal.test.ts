@@ -28,7 +28,7 @@ test('two runs under one recovery id submit a stage once', async () => {
     other.submitted('generate', 'key', { prompt: 'A fox' }, create),
   ])
   expect(answers).toEqual([{ taskId: 'new' }, { taskId: 'new' }])
-  await expect(submit('generate', 'other key')).rejects.toThrow('Provider connection or input changed.')
+  expect(await submit('generate', 'the new key of the account')).toEqual({ taskId: 'new' })
   await expect(submit('version')).rejects.toMatchObject({ statusCode: 400, message: 'Invalid task stage ID' })
   await expect(model3DJournal(folder, '../run')).rejects.toThrow('Invalid task recovery ID')
   expect(create).toHaveBeenCalledOnce()

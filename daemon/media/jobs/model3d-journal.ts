@@ -24,12 +24,10 @@ type Stages = Record<string, Stage>
 /** The stages stand beside `version`, so that an older release still finds its paid receipts after a downgrade. */
 type Model3DTaskRecord = { version?: 1 } & Stages
 
-/** A task can't be followed with what the connection is now, but with what it was. */
-export class OtherConnectionError extends Model3DGenerationError {}
-
 export interface Model3DJournal {
   /**
-   * The credentials of a paid stage; `create` sends its request only when the stage has no record.
+   * The credentials of a paid stage; `create` sends its request only when the stage has no record. The job's id alone
+   * tells one order from another: the account's key may have been replaced since.
    * `scope` identifies the connection (address, key, headers) and `input` is what the stage sends.
    */
   submitted<Credentials extends TaskCredentials>(
@@ -62,7 +60,6 @@ export async function model3DJournal(
   return {
     async submitted(stage, scope, input, create) {
       if (!isStageId(stage)) throw new Model3DGenerationError('Invalid task stage ID', 400)
-      const fingerprint = fingerprintOf(scope, input)
       return turns.run(path, async () => {
         const { version, ...stages } = await readRecord(path)
         const recorded = ownEntry(stages, stage)
@@ -71,10 +68,11 @@ export async function model3DJournal(
             'The original 3D task stage is missing. Recovery did not submit a new task.',
             409,
           )
-        if (!recorded) return submit({ path, stages, stage, fingerprint }, create)
+        if (!recorded)
+          return submit({ path, stages, stage, fingerprint: fingerprintOf(scope, input) }, create)
 
         if (version === undefined) await writeRecord(path, stages)
-        const credentials = confirmedCredentials(recorded, fingerprint)
+        const credentials = confirmedCredentials(recorded)
         maySubmit = true // a task that is taken up again may need a later stage, such as texturing
         return credentials as Awaited<ReturnType<typeof create>>
       })
@@ -84,7 +82,7 @@ export async function model3DJournal(
       return turns.run(path, async () => {
         const recorded = ownEntry(await readRecord(path), stage) as Stage | undefined
         if (!recorded || recorded.fingerprint !== fingerprintOf(scope, input())) return undefined
-        const credentials = confirmedCredentials(recorded, recorded.fingerprint)
+        const credentials = confirmedCredentials(recorded)
         maySubmit = true
         return credentials
       })
@@ -99,11 +97,7 @@ function fingerprintOf(scope: string, input: unknown) {
     .digest('hex')
 }
 
-function confirmedCredentials(recorded: Stage, fingerprint: string): TaskCredentials {
-  if (recorded.fingerprint !== fingerprint) {
-    const Failure = recorded.credentials ? OtherConnectionError : Model3DGenerationError
-    throw new Failure(`Provider connection or input changed. ${CHECK_DASHBOARD}`, 409)
-  }
+function confirmedCredentials(recorded: Stage): TaskCredentials {
   if (!recorded.credentials)
     throw withCode(
       'step_unanswered',

@@ -34,21 +34,14 @@ async function startedTask() {
 
 test.each<{ why: string; authorize: AuthorizeRecovery; answer?: object; failure: string; sent: number }>([
   {
-    why: 'another key than the one that paid',
-    authorize: async () => 'new-key',
-    failure:
-      '409 Provider connection or input changed. Check the provider dashboard before starting a new generation.',
-    sent: 0,
-  },
-  {
     why: 'a key that changes on the way',
     authorize: async (_migration, url) => (url ? 'new-key' : 'old-key'),
     failure: '409 The 3D plugin connection changed during recovery',
     sent: 0,
   },
   {
-    why: 'a result on plain HTTP',
-    authorize: async () => 'old-key',
+    why: 'a result on plain HTTP, and not at the new key of the account',
+    authorize: async () => 'new-key',
     answer: { code: 0, data: { status: 'success', output: { model_url: 'http://files.test/a' } } },
     failure: '409 The native 3D recovery address must use HTTPS without credentials',
     sent: 1,

@@ -16,7 +16,7 @@ import { KeyedQueue } from '../../core/keyed-queue.ts'
 import type { ToolMediaReader } from '../../media/files/project-media.ts'
 import type { GenerationInputs } from '../../media/generation-inputs.ts'
 import { GenerationShutdown, mediaTaskJournal } from '../../media/jobs/media-task-journal/index.ts'
-import { model3DJournal, OtherConnectionError } from '../../media/jobs/model3d-journal.ts'
+import { model3DJournal } from '../../media/jobs/model3d-journal.ts'
 import { MediaError, ToolRunError } from '../../media/media-error.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
 import { mayBeBilled } from '../../media/requests/bounded-answer.ts'
@@ -398,8 +398,7 @@ export class ToolRunner {
     const generate = () =>
       this.#generate(toolId, request, execution).catch(async (error: unknown) => {
         const isReached = journal.hasBegun || execution.hasStage
-        if (order?.isTakenUp && !signal?.aborted && (!isReached || error instanceof OtherConnectionError))
-          throw new WaitingOrderError(error)
+        if (order?.isTakenUp && !signal?.aborted && !isReached) throw new WaitingOrderError(error)
         if (!(error instanceof PartialRunError)) throw error
         signal?.throwIfAborted()
         throw this.keptFailure(await this.#runs.add(toolId, error.arrived), error.cause)

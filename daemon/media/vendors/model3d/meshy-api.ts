@@ -85,6 +85,9 @@ export async function submitTask(run: VendorRun, { endpoint, body: json, fallbac
 export async function followTask(run: VendorRun, taskId: string): Promise<FinishedTask> {
   const check = async () => {
     const answer = await run.ask(statusCall(taskId))
+    // Meshy answers an id that it doesn't know with another task of the account.
+    if (typeof answer.body.id === 'string' && answer.body.id !== taskId)
+      throw new Model3DGenerationError('Meshy has no such task in the account of this API key')
     return [...FINISHED, ...ENDED].includes(stateOf(answer.body)) ? answer : undefined
   }
   const answer = await run.following(taskId, () => run.poll(check))
