@@ -10,7 +10,7 @@ import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { MediaTaskJournal } from '../jobs/media-task-journal/index.ts'
 import type { Model3DJournal } from '../jobs/model3d-journal.ts'
 import { Model3DGenerationError } from '../media-error.ts'
-import { AnswerTooLargeError, readAnswer } from '../requests/bounded-answer.ts'
+import { AnswerTooLargeError, readResult } from '../requests/bounded-answer.ts'
 import { sharedModelBuffer } from './glb/index.ts'
 
 export const MAX_MODEL_BYTES = 100 * 1024 * 1024
@@ -69,7 +69,7 @@ export interface Model3DClient {
 
 /** The GLB in a response whose status the caller has accepted. The size is bounded while it streams. */
 export function readModel3DResult(response: Response): Promise<Buffer> {
-  return checkedModel3D(readAnswer(response, MAX_MODEL_BYTES, sharedModelBuffer))
+  return checkedModel3D(readResult(response, MAX_MODEL_BYTES, sharedModelBuffer))
 }
 
 /** The outcome of a download that is bounded by `MAX_MODEL_BYTES`, with its failures in a model's words. */

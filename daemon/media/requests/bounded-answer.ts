@@ -78,6 +78,19 @@ async function joinInSlices(chunks: Uint8Array[], whole: Buffer): Promise<Buffer
   return whole
 }
 
+/** A file that is paid for. The sign-in page of a hotel's network answers in its place, with a success. */
+export async function readResult(
+  response: Response,
+  ...limits: [maxBytes: number, allocate?: (size: number) => Buffer]
+): Promise<Buffer> {
+  const bytes = await readAnswer(response, ...limits)
+  const isPage =
+    /^text\/html\b/i.test(response.headers.get('content-type') ?? '') &&
+    /^\s*</.test(bytes.toString('latin1', 0, 100))
+  if (isPage) throw new NoAnswerError('A web page came in place of the file', false)
+  return bytes
+}
+
 /** Runs one request and the reading of its answer, and tells a cancel from a lost answer. */
 export async function withinTimeout<Result>(
   timeoutMs: number | undefined,

@@ -1,4 +1,4 @@
-import { readAnswer, withinTimeout } from './bounded-answer.ts'
+import { readResult, withinTimeout } from './bounded-answer.ts'
 import { untilDownloaded } from './paid-task.ts'
 
 const MAX_REDIRECTS = 20
@@ -43,7 +43,7 @@ export function downloadResult(
           ok,
           status,
           headers,
-          bytes: await readAnswer(response, download.maxBytes, download.allocate),
+          bytes: await readResult(response, download.maxBytes, download.allocate),
         }
       await response.body?.cancel()
       return { ok, status, headers, bytes: Buffer.alloc(0) }

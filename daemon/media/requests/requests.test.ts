@@ -127,8 +127,10 @@ test('a download loses its headers for good once it leaves the origin', async ()
   expect(tenants).toEqual(['north', 'north', undefined, undefined])
 })
 
+const signInPage: Answer = (response) =>
+  response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end('\n<!doctype html>')
 test.each<{ answers: Answer[]; status: number; tries: number }>([
-  { answers: [brokenOff, 429, brokenOff, 500], status: 200, tries: 5 },
+  { answers: [brokenOff, 429, signInPage, brokenOff, 500], status: 200, tries: 6 },
   { answers: Array(20).fill(503), status: 503, tries: 20 },
   { answers: [404], status: 404, tries: 1 },
 ])('a download ends with $status after $tries tries', async ({ answers, status, tries }) => {

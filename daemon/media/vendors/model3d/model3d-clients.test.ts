@@ -172,6 +172,12 @@ test.each<[Native3DProvider, string, Answer, string]>([
   [
     'meshy',
     STATUS.meshy,
+    { id: 'another', status: 'SUCCEEDED' },
+    `502 Meshy has no such task in the account of this API key${NAMES_TASK}`,
+  ],
+  [
+    'meshy',
+    STATUS.meshy,
     { status: 'completed', output: { model_urls: 7 } },
     `502 Meshy task completed without a GLB artifact${NAMES_TASK}`,
   ],
@@ -364,9 +370,11 @@ describe('Meshy', () => {
 })
 
 describe('Tripo', () => {
+  const tripoState = (status: string) => ({ code: 0, data: { status } })
+
   test('files go up first, and tasks name their tokens', async () => {
     const { server, generate, paid } = await setUp('tripo')
-    server.answer(STATUS.tripo, { code: 2000 }, { code: 0, data: { status: 'queued' } })
+    server.answer(STATUS.tripo, { code: 2000 }, tripoState('queued'), tripoState('unknown'))
     const { metadata } = await generate({ images: [png, png], targetPolycount: 1000, texture: false })
     await generate({ operation: 'retexture', source })
     await generate({ operation: 'remesh', source })

@@ -10,7 +10,8 @@ import { taskFailure } from '../../requests/provider-refusal.ts'
 import { base64Of, GLB, MAX_REFERENCE_BYTES, REFERENCE_EXTENSIONS, refused } from './request-checks.ts'
 import type { Model3DVendor, VendorRun } from './vendor-run.ts'
 
-const PENDING = ['queued', 'running']
+/** "unknown" asks the caller to look again later. */
+const PENDING = ['queued', 'running', 'unknown']
 const FINAL = ['success', 'failed', 'cancelled', 'canceled', 'banned', 'expired']
 
 /** Every answer is an envelope: `code` 0 with `data`, or another code with a `message`. */

@@ -4,6 +4,7 @@ import {
   AnswerTooLargeError,
   NoAnswerError,
   readAnswer,
+  readResult,
   withinTimeout,
 } from '../../../media/requests/bounded-answer.ts'
 import { throttleWait, waitOutThrottle } from '../../../media/requests/throttle.ts'
@@ -140,7 +141,7 @@ export class AdapterNetwork {
         signal: limit,
       })
       const { ok, status } = response
-      if (ok) return { status, ok, bytes: await readAnswer(response, maxBytes) }
+      if (ok) return { status, ok, bytes: await readResult(response, maxBytes) }
       await response.body?.cancel()
       return { status, ok, bytes: Buffer.alloc(0) }
     })
