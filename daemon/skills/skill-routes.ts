@@ -9,6 +9,7 @@ import {
   MoveSkill,
   ProjectSkillParams,
   ProjectSkillSwitch,
+  RemoveSkills,
   SkillFileQuery,
   SkillMarketAssetQuery,
   SkillParams,
@@ -82,10 +83,11 @@ function libraryRoutes(server: HttpServer, { library, projects, leavingEveryProj
 
   const named = { params: SkillParams, query: SkillQuery }
   route(server, 'DELETE /skills/:scope/:name', named, async ({ params, query }) => {
-    const from = await place({ ...target(params), ...query })
-    if (from.scope === 'global') await leavingEveryProject(params.name)
-    await library.remove(params.name, from)
+    await remove([params.name], { ...target(params), ...query })
   })
+  route(server, 'POST /skills/remove', { body: RemoveSkills }, ({ body: { names, ...from } }) =>
+    remove(names, from),
+  )
   route(
     server,
     'POST /skills/:scope/:name/move',
@@ -109,6 +111,12 @@ function libraryRoutes(server: HttpServer, { library, projects, leavingEveryProj
       return library.list(project.workspacePath)
     },
   )
+
+  async function remove(names: readonly string[], target: SkillTarget) {
+    const from = await place(target)
+    if (from.scope === 'global') for (const name of names) await leavingEveryProject(name)
+    await library.remove(names, from)
+  }
 
   async function ownSkills() {
     const found = await Promise.all(

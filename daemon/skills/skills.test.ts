@@ -124,6 +124,25 @@ test('a large repository gives its hidden Skills, and names the links that it le
   expect(files.toSorted()).toEqual(['SKILL.md', '_shared', '_shared/notes.md'])
 })
 
+test('hundreds of Skills are added from a folder or a ZIP, and removed, at once', async () => {
+  const { root, ask, install, names } = await openLibrary()
+  const all = Array.from({ length: 1200 }, (_, at) => `skill-${at}`).toSorted()
+  await write(join(root, 'kit'), Object.fromEntries(all.map((name) => [`kit/${name}/SKILL.md`, skill(name)])))
+  const target = { scope: 'global' as const, names: all }
+  expect((await install(join(root, 'kit'), target)).body.installed).toHaveLength(1200)
+  expect(await ask('POST /skills/remove', { ...target, names: [...all, 'none'] })).toMatchObject({
+    status: 404,
+  })
+  expect(await names()).toHaveLength(1200)
+  expect((await ask('POST /skills/remove', target)).status).toBe(204)
+  expect(await names()).toEqual([])
+
+  execFileSync('python3', ['-m', 'zipfile', '-c', 'kit.zip', 'kit'], { cwd: join(root, 'kit') })
+  const query = `scope=global${all.map((name) => `&names=${name}`).join('')}`
+  const { body } = await ask(`POST /skills/archive?${query}`, await readFile(join(root, 'kit/kit.zip')))
+  expect(body.installed).toHaveLength(1200)
+})
+
 test.each([
   ['acme/kit', 400, 'Enter a GitHub address, like https://github.com/publisher/skills, not "acme/kit".'],
   ['https://github.com/acme/kit/tree/a/../b', 400, "This GitHub address isn't readable."],

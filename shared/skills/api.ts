@@ -5,7 +5,8 @@ import { SKILL_NAME_MAX_LENGTH, SKILL_NAME_PATTERN } from './skill-files.ts'
 
 const closed = { additionalProperties: false }
 export const SkillName = Type.String({ pattern: SKILL_NAME_PATTERN, maxLength: SKILL_NAME_MAX_LENGTH })
-const SkillNames = Type.Array(SkillName, { maxItems: 200 })
+/** A collection may have well over a thousand. */
+const SkillNames = Type.Array(SkillName)
 const ProjectId = Type.String({ minLength: 1, maxLength: 200 })
 
 /** Where a Skill is installed: for every project, or in the one that `project` names. */
@@ -64,6 +65,9 @@ export const InstallSkillArchive = Type.Object(
   closed,
 )
 export type InstallSkillArchive = Type.Static<typeof InstallSkillArchive>
+
+export const RemoveSkills = Type.Object({ ...target, names: SkillNames }, closed)
+export type RemoveSkills = Type.Static<typeof RemoveSkills>
 
 export const SkillParams = Type.Object({ scope: target.scope, name: SkillName })
 /** Names the project of a project's Skill. */
@@ -237,6 +241,7 @@ export interface SkillsApi {
   'POST /skills/archive': { query: InstallSkillArchive; body: Bytes; answer: SkillInstallation }
   'POST /skills/archive/inspect': { query: InspectSkillArchive; body: Bytes; answer: SkillInspection }
   'DELETE /skills/:scope/:name': { query: SkillQuery }
+  'POST /skills/remove': { body: RemoveSkills }
   /** From every project into the one named, or from that one to every project. */
   'POST /skills/:scope/:name/move': { body: Type.Static<typeof MoveSkill>; answer: InstalledSkill }
   'GET /skills/:scope/:name/folder': { query: SkillQuery; answer: { path: string } }

@@ -21,6 +21,6 @@ export const SKILL_TEXT_EXTENSIONS: ReadonlySet<string> = new Set(
   ),
 )
 
-/** The limit of one archive (a chosen ZIP, a download from GitHub or the market) and of the Skills that are taken from it. */
+/** The limit of one archive (a chosen ZIP, a download from GitHub or the market) and of each Skill that is taken from it. */
 export const SKILL_ARCHIVE_MAX_BYTES = 100 * 1024 * 1024
 export const SKILL_ARCHIVE_MAX_ENTRIES = 5000

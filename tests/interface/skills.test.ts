@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { access, mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { addSkills } from '../../scripts/skill-market.ts'
 import { joinConversation, type TestConversation } from '../outside-agents/conversation.ts'
@@ -186,6 +186,61 @@ async function readPixel(page: Page) {
   await article.locator('pre', { hasText: SCRIPT }).waitFor()
   expect(await accessibilityProblems(page, 'main')).toEqual([])
   expect(dialogs).toEqual([])
+}
+
+test(
+  'of a large ZIP the person chooses what they need, and removes it again at once',
+  { timeout: 240_000 },
+  async () => {
+    const folder = await temporaryFolder()
+    // Longer together than the 16 KB that Node takes of a request's address by itself.
+    const names = Array.from({ length: 350 }, (_, at) => `what-an-agent-should-know-about-level-${at}`)
+    await Promise.all(names.map((name) => writeSkill(join(folder, 'kit'), name)))
+    execFileSync('python3', ['-m', 'zipfile', '-c', 'kit.zip', 'kit'], { cwd: folder })
+    const service = await startTestService()
+    const { page } = await app.openPage('#/skills', { service })
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+    const installed = async () => (await service.call('GET /skills')).global.length
+    const choose = async () => {
+      await press('Continue')
+      await page.getByText('0 of 350 chosen').waitFor()
+      await press('All')
+      await page.getByRole('checkbox').first().press('Space')
+    }
+    await press('Add')
+    await page.getByRole('menuitem', { name: 'Add from this computer…' }).click()
+    await page.locator('input[type=file]').setInputFiles(join(folder, 'kit.zip'))
+    await choose()
+    const source = { type: 'directory', path: join(folder, 'kit', names[5]!) } as const
+    await service.call('POST /skills', { body: { source, scope: 'global' } })
+    await press('Add 349 skills')
+    await expect.poll(() => isInView(page.getByRole('alert'))).toBe(true)
+    expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+    await press('Back')
+    await choose()
+    await press('Replace')
+    await expect.poll(installed).toBe(349)
+
+    await page
+      .getByRole('article')
+      .getByRole('button', { name: /^More actions/ })
+      .click()
+    await page.getByRole('menuitem', { name: 'Remove several…' }).click()
+    await page.getByText('349 of 349 chosen').waitFor()
+    expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
+    await page.getByRole('checkbox').first().press('Space')
+    await press('Remove 348 skills')
+    await expect.poll(installed).toBe(1)
+  },
+)
+
+/** Whether it lies in its dialog's visible part. */
+async function isInView(element: Locator) {
+  return element.evaluate((node) => {
+    const { top, bottom } = node.getBoundingClientRect()
+    const body = node.closest('.ui-dialog-body')!.getBoundingClientRect()
+    return top >= body.top && bottom <= body.bottom
+  })
 }
 
 test('the agent makes a Skill of a conversation, and the person is shown it', async () => {

@@ -12,6 +12,7 @@ import Fastify, {
   type RawServerDefault,
 } from 'fastify'
 import { knownError } from '#shared/core/known-errors.ts'
+import { MAX_HEADER_BYTES } from './loopback.ts'
 import { drainUnreadBodies } from './unread-bodies.ts'
 
 /** The local service's HTTP server; route families register themselves on it. */
@@ -46,6 +47,7 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
     logger: logger && { base: { pid: process.pid } },
     logController: new LogController({ disableRequestLogging: true }),
     pluginTimeout: READY_TIMEOUT,
+    http: { maxHeaderSize: MAX_HEADER_BYTES },
     exposeHeadRoutes: false, // no client asks for one, and registering them would take 40 ms
     routerOptions: { maxParamLength: MAX_PARAM_LENGTH },
     schemaController: { compilersFactory },

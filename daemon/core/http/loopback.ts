@@ -3,8 +3,8 @@ import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
 export const LOOPBACK = '127.0.0.1'
-/** More than the 180 cookies of 4 KB that a browser keeps for one host. */
-const MAX_HEADER_BYTES = 1024 * 1024
+/** More than the 180 cookies of 4 KB that a browser keeps for one host, and than any choice that a query names. */
+export const MAX_HEADER_BYTES = 1024 * 1024
 
 /**
  * A server for browsers. Cookies ignore ports, so a request carries those of every game on this computer, and more than

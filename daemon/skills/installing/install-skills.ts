@@ -131,16 +131,16 @@ async function withLinked(copies: string, found: readonly string[], asked: reado
 }
 
 async function refuseOversized(copies: string, chosen: readonly string[]) {
-  let [entries, bytes] = [0, 0]
   for (const name of chosen) {
+    let [entries, bytes] = [0, 0]
     for (const entry of await readdir(join(copies, name), { recursive: true, withFileTypes: true })) {
       entries++
       if (entry.isFile()) bytes += (await lstat(join(entry.parentPath, entry.name))).size
     }
+    if (entries <= SKILL_ARCHIVE_MAX_ENTRIES && bytes <= SKILL_ARCHIVE_MAX_BYTES) continue
+    const message = `The Skill ${name} holds more than 5,000 files and folders, or 100 MB. Leave it out.`
+    throw withCode('skill_oversized', new SkillLibraryError(message), { name })
   }
-  if (entries <= SKILL_ARCHIVE_MAX_ENTRIES && bytes <= SKILL_ARCHIVE_MAX_BYTES) return
-  const message = 'These Skills hold more than 5,000 files and folders, or 100 MB. Choose fewer.'
-  throw withCode('skills_oversized', new SkillLibraryError(message))
 }
 
 async function takenNames(root: string, names: readonly string[]) {

@@ -1,5 +1,5 @@
 import { cp, readdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { definedOnly, ownEntry } from '#shared/core/record.ts'
 import { appWidePluginSuits } from '#shared/projects/project-runtime.ts'
 import type {
@@ -181,11 +181,14 @@ export class SkillLibrary {
     return openPluginFile(await this.folder(name, place), path)
   }
 
-  async remove(name: string, place: SkillPlace): Promise<void> {
+  async remove(names: readonly string[], place: SkillPlace): Promise<void> {
     await this.#change(async (sources, folders) => {
-      const folder = await this.#skillFolder(name, place)
-      await folders.move(folder, join(await folders.stage(await this.#root(place)), name))
-      delete recordsOf(sources, place)[name]
+      const skills = await Promise.all(names.map((name) => this.#skillFolder(name, place)))
+      const removed = await folders.stage(await this.#root(place))
+      for (const folder of new Set(skills)) {
+        await folders.move(folder, join(removed, basename(folder)))
+        delete recordsOf(sources, place)[basename(folder)]
+      }
     })
     await this.#notify(place)
   }

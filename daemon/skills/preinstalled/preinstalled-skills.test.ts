@@ -51,7 +51,7 @@ test('what the person removed stays away, and what they changed stays as it is',
   ])
 
   await open().markRemoved('paint')
-  await library.remove('paint', GLOBAL)
+  await library.remove(['paint'], GLOBAL)
   await writeFile(join(root, 'skill-library/skills/play/SKILL.md'), 'Mine')
   await prepare({ 'game-studio/play': 'Two', 'other/sing': 'Two' })
   expect(await start()).toEqual([])

@@ -62,6 +62,10 @@ export function deleteSkill({ scope, name, project }: SkillReference) {
   return request('DELETE /skills/:scope/:name', { params: { scope, name }, query: { project } })
 }
 
+export function deleteSkills(names: string[], { scope, project }: SkillTarget) {
+  return request('POST /skills/remove', { body: { names, scope, project } })
+}
+
 /** From every project into `project`, or from that one to every project. */
 export function moveSkill({ scope, name }: SkillReference, project: string) {
   return request('POST /skills/:scope/:name/move', { params: { scope, name }, body: { project } })

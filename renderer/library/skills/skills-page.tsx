@@ -11,8 +11,8 @@ import { PluginTryPopover } from '../plugins/installed/try-popover.tsx'
 import { PluginsErrorState, PluginsLoadingRow } from '../plugins/page-states.tsx'
 import type { MarketItem } from './discover/market.ts'
 import { SkillDiscover } from './discover/skill-discover.tsx'
-import { InstalledSkills } from './installed/installed-skills.tsx'
-import { MoveSkillDialog, RemoveSkillDialog } from './installed/skill-dialogs.tsx'
+import { InstalledSkills, skillsBeside } from './installed/installed-skills.tsx'
+import { MoveSkillDialog, RemoveSkillDialog, RemoveSkillsDialog } from './installed/skill-dialogs.tsx'
 import { useSkillsPage, type SkillsPageState, type SkillsPageProps } from './use-skills-page.ts'
 import '../../widgets/skills/texts.ts'
 import './texts.ts'
@@ -26,6 +26,12 @@ export function SkillsPage(props: SkillsPageProps) {
   const [choosesProject, setChoosesProject] = useState(false)
   const makeWithAi = () => setChoosesProject(true)
   const otherWays = <AddSkillButtons page={page} onMakeWithAi={makeWithAi} />
+
+  const onRemoved = async () => {
+    page.closeDialog()
+    await page.reload()
+    if (page.routed) page.openIfStillHere()
+  }
 
   return (
     <div className="plugins-page page-wide">
@@ -148,11 +154,16 @@ export function SkillsPage(props: SkillsPageProps) {
           skill={dialog.skill}
           project={projects.find(({ id }) => id === dialog.skill.project)}
           onClose={page.closeDialog}
-          onRemoved={async () => {
-            page.closeDialog()
-            await page.reload()
-            if (page.routed) page.openIfStillHere()
-          }}
+          onRemoved={onRemoved}
+        />
+      )}
+      {dialog?.kind === 'remove-several' && (
+        <RemoveSkillsDialog
+          skill={dialog.skill}
+          skills={skillsBeside(page, dialog.skill)}
+          project={projects.find(({ id }) => id === dialog.skill.project)}
+          onClose={page.closeDialog}
+          onRemoved={onRemoved}
         />
       )}
     </div>

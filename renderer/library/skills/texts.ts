@@ -64,6 +64,18 @@ addTexts({
     project: ['Project', '项目'],
     showInFolder: ['Show in folder', '在文件夹中显示'],
     remove: ['Remove', '移除'],
+    removeSeveral: ['Remove several…', '移除多个…'],
+    removeSeveralTitle: ['Remove skills', '移除技能'],
+    removeSeveralFromProject: [
+      'The files of those you choose are deleted from {{project}}.',
+      '将从{{project}}中删除所选技能的文件。',
+    ],
+    removeSeveralFromEveryProject: [
+      'The files of those you choose are deleted, and no project has them any more.',
+      '将删除所选技能的文件，所有项目都不再拥有它们。',
+    ],
+    removeCount_one: ['Remove {{count}} skill', '移除 {{count}} 个技能'],
+    removeCount_other: ['Remove {{count}} skills', '移除 {{count}} 个技能'],
     removeTitle: ['Remove {{name}}?', '移除{{name}}？'],
     removeFromProject: ['Its files are deleted from {{project}}.', '将从{{project}}中删除它的文件。'],
     removeFromEveryProject: [

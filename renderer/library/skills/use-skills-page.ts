@@ -29,7 +29,7 @@ export type SkillsPageState = ReturnType<typeof useSkillsPage>
 /** What the open dialog is about. */
 export type SkillsDialog =
   | { kind: 'add'; from: AddSkillKind }
-  | { kind: 'move' | 'remove'; skill: LibrarySkill }
+  | { kind: 'move' | 'remove' | 'remove-several'; skill: LibrarySkill }
 
 export interface SkillsPageProps {
   skill?: SkillAddress

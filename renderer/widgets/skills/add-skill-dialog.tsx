@@ -10,7 +10,6 @@ import {
 import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
-import { Checkbox } from '../../ui/kit/choices.tsx'
 import { Field, TextInput } from '../../ui/kit/fields.tsx'
 import { FilePickerField } from '../../ui/kit/file-picker-field.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
@@ -18,14 +17,17 @@ import { Select } from '../../ui/kit/select.tsx'
 import { Tabs } from '../../ui/kit/tabs.tsx'
 import { Spinner } from '../../ui/kit/waiting.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
-import { humanizeId } from '../composer/mentions/humanize-id.ts'
-import { formatFileSize } from '../media/assets/asset.ts'
 import { FolderField } from '../plugins/folder-field.tsx'
+import { SkillChecklist } from './skill-checklist.tsx'
 import './add-skill.css'
 import './texts.ts'
 
 const FORM_ID = 'skill-add-form'
 const EVERY_PROJECT = '*'
+/** Above this the person ticks what they need: agents are told of each Skill with every message. */
+const MANY_SKILLS = 10
+/** The first ones say what was left out. The others stand below the Skills: a collection can have hundreds. */
+const NOTES_ABOVE = 2
 
 export type AddSkillKind = 'github' | 'local'
 
@@ -61,7 +63,7 @@ export function AddSkillDialog({ kind, projects, project, onClose, onInstalled }
       ? inspectSkillArchive(from, target)
       : inspectSkillSource(from, target))
     setReview(found)
-    setChosen(found.skills.map(({ name }) => name))
+    setChosen(found.skills.length > MANY_SKILLS ? [] : found.skills.map(({ name }) => name))
   }
   const install = async (from: SkillInstallSource | File) => {
     const options = { names: [...chosen], ...(replaces && { replace: true }) }
@@ -101,7 +103,7 @@ export function AddSkillDialog({ kind, projects, project, onClose, onInstalled }
             disabled={!canSubmit}
             icon={busy && <Spinner size="sm" />}
           >
-            {t(`skillAdd.${submitLabel}`, { count: chosen.length })}
+            {t(`skillAdd.${submitLabel}`, { count: chosen.length || 1 })}
           </Button>
         </>
       }
@@ -241,49 +243,27 @@ function Review({ review: { skills, taken, notes }, where, chosen, busy, onChoos
   return (
     <>
       <p className="skill-add-where">{where}</p>
-      <ul className="skill-add-list">
-        {skills.map((skill) => {
-          const { name } = skill
-          const text = <FoundSkill skill={skill} taken={taken.includes(name)} />
-          if (skills.length === 1) return <li key={name}>{text}</li>
-          return (
-            <li key={name}>
-              <Checkbox
-                label={text}
-                checked={chosen.includes(name)}
-                busy={busy}
-                onChange={(on) =>
-                  onChoose(on ? [...chosen, name] : chosen.filter((candidate) => candidate !== name))
-                }
-              />
-            </li>
-          )
-        })}
-      </ul>
-      {notes.length > 0 && (
-        <ul className="skill-add-notes">
-          {notes.map((note, at) => (
-            <li key={at}>{note}</li>
-          ))}
-        </ul>
-      )}
+      <Notes notes={notes.slice(0, NOTES_ABOVE)} />
+      {skills.length > MANY_SKILLS && <p>{t('skillAdd.chooseFew')}</p>}
+      <SkillChecklist
+        skills={skills}
+        chosen={chosen}
+        busy={busy}
+        remark={({ name }) => taken.includes(name) && t('skillAdd.replaces')}
+        onChoose={onChoose}
+      />
+      <Notes notes={notes.slice(NOTES_ABOVE)} />
     </>
   )
 }
 
-function FoundSkill({
-  skill: { name, description, size, scripts },
-  taken,
-}: {
-  skill: InstalledSkill
-  taken: boolean
-}) {
-  const details = [formatFileSize(size), scripts && t('skillAdd.hasScripts'), taken && t('skillAdd.replaces')]
+function Notes({ notes }: { notes: readonly string[] }) {
+  if (notes.length === 0) return null
   return (
-    <span className="skill-add-text">
-      <strong>{humanizeId(name)}</strong>
-      <span className="skill-add-description">{description || t('skills.noDescription')}</span>
-      <small>{details.filter(Boolean).join(' · ')}</small>
-    </span>
+    <ul className="skill-add-notes">
+      {notes.map((note, at) => (
+        <li key={at}>{note}</li>
+      ))}
+    </ul>
   )
 }

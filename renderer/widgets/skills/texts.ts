@@ -7,11 +7,20 @@ addTexts({
     addFromGitHub: ['Add from GitHub…', '从 GitHub 添加…'],
     addFromComputer: ['Add from this computer…', '从这台电脑添加…'],
   },
+  skillChoice: {
+    chosen: ['{{count}} of {{all}} chosen', '已选择 {{count}} / {{all}} 个'],
+    all: ['All', '全部'],
+    none: ['None', '全不选'],
+  },
   skillAdd: {
     title: ['Add skills', '添加技能'],
     description: ['You choose which ones before anything is installed.', '安装之前，你可以选择要添加哪些。'],
     reviewTitle_one: ['Add this skill?', '添加此技能？'],
     reviewTitle_other: ['{{count}} skills found', '找到 {{count}} 个技能'],
+    chooseFew: [
+      'Choose the ones you need. With every message, agents read what each added skill is for.',
+      '请选择需要的技能。每次对话时，Agent 都会读取每个已添加技能的说明。',
+    ],
     source: ['Source', '来源'],
     local: ['This computer', '这台电脑'],
     address: ['Repository address', '仓库地址'],

@@ -141,7 +141,22 @@ function skillActions(page: SkillsPageState, skill: LibrarySkill): MenuItem[] {
       danger: true,
       onSelect: () => page.openDialog({ kind: 'remove', skill }),
     },
+    ...(skillsBeside(page, skill).length > 1
+      ? [
+          {
+            label: t('skills.removeSeveral'),
+            icon: <TrashIcon />,
+            danger: true,
+            onSelect: () => page.openDialog({ kind: 'remove-several', skill }),
+          },
+        ]
+      : []),
   ]
+}
+
+/** All Skills of the same place, this one included. */
+export function skillsBeside({ skills = [] }: SkillsPageState, { scope, project }: LibrarySkill) {
+  return skills.filter((each) => each.scope === scope && each.project === project)
 }
 
 /** In the compact form, the control that had the focus disappears with its half. */

@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import type { SkillTarget } from '#shared/skills/api.ts'
-import { deleteSkill, moveSkill } from '../../../client/requests/skills.ts'
+import { deleteSkill, deleteSkills, moveSkill } from '../../../client/requests/skills.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
@@ -11,6 +11,7 @@ import { Select } from '../../../ui/kit/select.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
 import { humanizeId } from '../../../widgets/composer/mentions/humanize-id.ts'
+import { SkillChecklist } from '../../../widgets/skills/skill-checklist.tsx'
 import type { LibrarySkill } from './inventory.ts'
 import '../texts.ts'
 
@@ -86,6 +87,49 @@ export function RemoveSkillDialog({ skill, project, onClose, onRemoved }: Remove
       }}
       onClose={onClose}
     />
+  )
+}
+
+interface RemoveSkillsDialogProps {
+  /** The Skill that the person began with. It is chosen at first, with all of its collection. */
+  skill: LibrarySkill
+  /** All that are in the same place. */
+  skills: readonly LibrarySkill[]
+  /** The project whose own Skills they are. */
+  project?: { name: string }
+  onClose: () => void
+  onRemoved: () => void
+}
+
+export function RemoveSkillsDialog({ skill, skills, project, onClose, onRemoved }: RemoveSkillsDialogProps) {
+  const isRelated = ({ name, collection }: LibrarySkill) =>
+    name === skill.name || (collection !== undefined && collection === skill.collection)
+  const [shown] = useState(() => [...skills.filter(isRelated), ...skills.filter((each) => !isRelated(each))])
+  const [chosen, setChosen] = useState<readonly string[]>(() =>
+    skills.filter(isRelated).map(({ name }) => name),
+  )
+  return (
+    <SkillActionDialog
+      title={t('skills.removeSeveralTitle')}
+      description={
+        project
+          ? t('skills.removeSeveralFromProject', { project: project.name })
+          : t('skills.removeSeveralFromEveryProject')
+      }
+      submitLabel={t('skills.removeCount', { count: chosen.length })}
+      danger
+      onSubmit={
+        chosen.length === 0
+          ? undefined
+          : async () => {
+              await deleteSkills([...chosen], skill)
+              onRemoved()
+            }
+      }
+      onClose={onClose}
+    >
+      <SkillChecklist skills={shown} chosen={chosen} busy={false} onChoose={setChosen} />
+    </SkillActionDialog>
   )
 }
 
