@@ -107,6 +107,21 @@ test.each([
   expect(await read(`${expected}/SKILL.md`)).toContain('description: A pack.')
 })
 
+test('a Skill that no parser reads is left out, and one that is there for each agent comes once', async () => {
+  const { skills, notes } = await copied(
+    {
+      '.claude/skills/a/SKILL.md': '---\nname: a\n---\n',
+      '.claude/skills/more/a/SKILL.md': '---\nname: a\n---\n',
+      '.claude/skills/bad/SKILL.md': '---\ndescription: Use when: always\n---\n',
+      '.cursor/skills/a/SKILL.md': '---\nname: a\n---\n',
+      '.cursor/skills/b/SKILL.md': '---\nname: b\n---\n',
+    },
+    ['.'],
+  )
+  expect(Object.values(skills)).toEqual(['a', 'a-2', 'b'])
+  expect(notes[0]).toBe("Left out, since their frontmatter isn't valid YAML: .claude/skills/bad/SKILL.md")
+})
+
 test.each([
   [['../x'], '../x is outside the package'],
   [['none'], 'none is not in the package'],

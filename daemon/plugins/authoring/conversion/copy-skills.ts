@@ -12,7 +12,7 @@ import { copyEntry, isSkipped, packageEntries, packagePath, PluginConversionErro
 const SKILL_FILE = 'SKILL.md'
 const SHARED_FOLDER = '_shared'
 const NAME_MAX = 64
-const LINKS_NAMED = 10
+const PATHS_NAMED = 10
 /** For all that the Skills link to outside their folders: each gets a copy of its own. */
 const LINKED_MAX_BYTES = 500 * 1024 * 1024
 const LINKED_MAX_ENTRIES = 50_000
@@ -64,8 +64,10 @@ export async function copySkills(
   const links = new Set(lost.filter((link) => declared.some((path) => isInside(link, resolve(root, path)))))
   const folders = await findSkills(root, declared, links)
   if (folders.length === 0) throw noSkills(label, linkNames(root, links))
-  const skills = await nameSkills(root, folders)
+  const { skills, unreadable } = await nameSkills(root, folders)
   const notes: string[] = []
+  if (unreadable.length > 0)
+    notes.push(`Left out, since their frontmatter isn't valid YAML: ${shortList(unreadable)}`)
   for (const { metadata, name } of skills.values())
     if (metadata.name && metadata.name !== name) notes.push(`Skill "${metadata.name}" is named ${name}`)
 
@@ -119,31 +121,54 @@ function noSkills(label: string, links: string) {
 }
 
 function linkNames(root: string, links: ReadonlySet<string>) {
-  const names = Array.from(links, (path) => slashed(relative(root, path))).sort()
-  const more = names.length - LINKS_NAMED
-  return names.slice(0, LINKS_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
+  return shortList(Array.from(links, (path) => slashed(relative(root, path))).sort())
+}
+
+function shortList(paths: readonly string[]) {
+  const more = paths.length - PATHS_NAMED
+  return paths.slice(0, PATHS_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
 /** Names all Skills before any is copied, so that a link can point at another one's new folder. */
-async function nameSkills(root: string, folders: string[]): Promise<Map<string, Skill>> {
+async function nameSkills(root: string, folders: string[]) {
   const taken = new Set<string>()
   const skills = new Map<string, Skill>()
+  const unreadable: string[] = []
+  /** Where a Skill of each name was found first. */
+  const places = new Map<string, string>()
   for (const folder of folders) {
+    const path = slashed(relative(root, join(folder, SKILL_FILE)))
     const text = await readFile(join(folder, SKILL_FILE), 'utf8')
-    const metadata = readMetadata(text, slashed(relative(root, join(folder, SKILL_FILE))))
-    const name = freeName(toName(metadata.name) || toName(basename(folder)) || 'skill', taken)
+    const metadata = readMetadata(text)
+    if (!metadata) {
+      unreadable.push(path)
+      continue
+    }
+    const wanted = toName(metadata.name) || toName(basename(folder)) || 'skill'
+    const place = hiddenFolder(path)
+    if (!places.has(wanted)) places.set(wanted, place)
+    // Repositories repeat their Skills for each agent: in ".claude", ".cursor" and so on.
+    if (place !== places.get(wanted)) continue
+    const name = freeName(wanted, taken)
     taken.add(name)
     skills.set(folder, { folder, text, metadata, name })
   }
-  return skills
+  if (skills.size === 0)
+    throw new PluginConversionError(`${shortList(unreadable)} has frontmatter that isn't valid YAML`)
+  return { skills, unreadable }
 }
 
-function readMetadata(text: string, path: string) {
+function readMetadata(text: string) {
   try {
     return parseSkillMetadata(text)
-  } catch (cause) {
-    throw new PluginConversionError(`${path} has frontmatter that isn't valid YAML`, { cause })
+  } catch {
+    return undefined
   }
+}
+
+/** The path up to its first hidden folder; empty when it has none. */
+function hiddenFolder(path: string) {
+  return /^(?:.*?\/)??\.[^/]+(?=\/)/.exec(path)?.[0] ?? ''
 }
 
 function toName(value = '') {
