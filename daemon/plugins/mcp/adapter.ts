@@ -1,4 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { spawnSync } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import { errorMessageWithCause } from '#shared/core/network-errors.ts'
 import { WITHOUT_TIMEOUTS } from '../../core/network/without-timeouts.ts'
@@ -71,11 +75,16 @@ interface ClientModule {
   SseError: new (...args: never[]) => Error
 }
 
+interface NpxModule {
+  /** `null` leaves the start to `npx` itself. */
+  resolveNpxBinary: (...request: unknown[]) => Promise<{ binPath: string } | null>
+}
+
 /**
  * Compiles and loads the adapter. It has no option that confines a server's requests and answers, so four of its
  * modules are replaced: the one that chooses a connection's `fetch`, a diagnosis of failed connections that follows
  * redirects, the SDK's client, and the one that turns a result into the model's content. Two more would tell the person of
- * another application, and of a page that opened.
+ * another application, and of a page that opened. The last starts the packages of `npx` without it.
  */
 export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter> {
   const [{ adapterCompiler }, { initTheme }] = await Promise.all([
@@ -89,11 +98,14 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
   initTheme('dark') // the adapter fails at `session_start` without a theme once it has direct tools
   const plain = adapterCompiler(cacheDirectory)
   const entry = plain.esmResolve('pi-mcp-adapter')
-  const [original, folders, contents, sdk] = await Promise.all([
+  const [original, folders, contents, sdk, npx] = await Promise.all([
     plain.import<FetchModule>(new URL('http-ca.ts', entry).href),
     plain.import<object>(new URL('agent-dir.ts', entry).href),
     plain.import<ContentModule>(new URL('tool-registrar.ts', entry).href),
     plain.import<ClientModule>('@modelcontextprotocol/client'),
+    adapterCompiler(cacheDirectory, { 'cross-spawn': WITHOUT_DOWNLOADS }).import<NpxModule>(
+      new URL('npx-resolver.ts', entry).href,
+    ),
   ])
   const virtualModules = {
     './http-ca.ts': {
@@ -117,9 +129,39 @@ export async function loadMcpAdapter(cacheDirectory: string): Promise<McpAdapter
         uiOpen: false,
       }),
     },
+    './npx-resolver.ts': withWholePackages(npx),
     './mcp-probe.ts': { probeMcpEndpoint: () => Promise.reject(new Error('The diagnosis is turned off')) },
   }
   return adapterCompiler(cacheDirectory, virtualModules).import<McpAdapter>(entry)
+}
+
+/**
+ * For the module that looks for a package of `npx`: it would download a missing one itself, and kill npm after half a
+ * minute. `npx` may take as long as a start.
+ */
+const WITHOUT_DOWNLOADS = Object.assign(
+  () => {
+    const npm = new EventEmitter()
+    setImmediate(() => npm.emit('close'))
+    return npm
+  },
+  {
+    // For npm's own folder. On Windows npm is a script, which only a shell starts.
+    sync: (command: string, args: string[], options: object) =>
+      spawnSync(command, args, { ...options, shell: process.platform === 'win32' }),
+  },
+)
+
+/** Without those that npm is still installing, or never finished. */
+function withWholePackages({ resolveNpxBinary }: NpxModule): NpxModule {
+  return {
+    async resolveNpxBinary(...request) {
+      const found = await resolveNpxBinary(...request)
+      const [installed] = /^.*[\\/]_npx[\\/][^\\/]+[\\/]node_modules[\\/]/.exec(found?.binPath ?? '') ?? []
+      // npm writes it last.
+      return installed && existsSync(join(installed, '.package-lock.json')) ? found : null
+    },
+  }
 }
 
 function confinedFetch({ confined }: AdapterServer): ConnectionFetch | undefined {

@@ -1,9 +1,14 @@
+import type { Readable } from 'node:stream'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { asList, asRecord } from '#shared/core/record.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
 import type { ClientClass, ClientRequest } from './answer-limits.ts'
 
 /** At its first start, a command such as `npx` downloads the server. Until one has started, others may have to wait. */
 export const START_TIMEOUT = 3 * 60_000
+
+const OUTPUT_LINES = 20
+const MAX_OUTPUT_LINE = 500
 
 /** The SDK's codes for a call whose server went on, or died, without an answer. */
 const UNANSWERED = ['REQUEST_TIMEOUT', 'CONNECTION_CLOSED']
@@ -14,6 +19,8 @@ interface Options {
 }
 
 interface Transport {
+  /** Of a server that is a process. */
+  stderr?: Readable | null
   onmessage?: (message: object) => void
   onerror?: (error: Error) => void
   send(
@@ -48,9 +55,17 @@ export function patientClient(Client: ClientClass, SseError: new (...args: never
         if (error instanceof SseError) void transport.close()
       }
       const start = startOptions(options)
-      // The older transport has no limit of its own for opening its stream.
-      if (!(await settlesWithin(super.connect(transport, start), start.timeout)))
-        throw new Error("The MCP server didn't answer in time")
+      const lastOutput = transport.stderr ? followOutput(transport.stderr) : () => ''
+      const connect = async () => {
+        // The older transport has no limit of its own for opening its stream.
+        if (!(await settlesWithin(super.connect(transport, start), start.timeout)))
+          throw new Error("The MCP server didn't answer in time")
+      }
+      await connect().catch(async (error: Error) => {
+        await nextTurn() // the end of the output may come just after that of the process
+        error.message = [error.message, lastOutput()].filter(Boolean).join('\n')
+        throw error
+      })
     }
 
     override async request(request: ClientRequest, options?: Options, ...rest: unknown[]) {
@@ -67,6 +82,22 @@ export function patientClient(Client: ClientClass, SseError: new (...args: never
       return answer
     }
   }
+}
+
+/** The adapter itself would repeat the last three lines. npm and Node say what is wrong further up. */
+function followOutput(output: Readable) {
+  let lines: string[] = []
+  let rest = ''
+  output.removeAllListeners('data').on('data', (chunk: Buffer) => {
+    const read = (rest + chunk.toString()).split(/\r?\n/)
+    rest = read.pop()!.slice(-MAX_OUTPUT_LINE)
+    lines = [...lines, ...read.filter((line) => line.trim())].slice(-OUTPUT_LINES)
+  })
+  return () =>
+    [...lines, rest]
+      .map((line) => line.slice(0, MAX_OUTPUT_LINE))
+      .join('\n')
+      .trim()
 }
 
 function startOptions(options?: Options) {

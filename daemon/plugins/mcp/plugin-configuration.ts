@@ -15,6 +15,9 @@ import { decrypt, encrypt, loadCredentialKey } from './credential-key.ts'
 
 const MAX_FILE_BYTES = 64 * 1024 * 1024
 const FIELD_REFERENCE = /\$\{config\.([a-z0-9_.-]+)\}/g
+/** Every variable of a process counts as a secret. These words hide nothing, and messages are full of them. */
+const ORDINARY_VALUE =
+  /^(?:\d?|true|false|yes|no|on|off|none|null|auto|all|trace|debug|info|warn|warning|error|verbose|silent|development|production|test|stdio|http|json|text|localhost)$/i
 const SECRET_PARAMETER = /key|token|secret|password|signature/i
 
 const MapOf = <Value extends Type.TSchema>(value: Value) => Type.Record(Type.String(), value)
@@ -124,7 +127,7 @@ export class PluginConfigurationStore {
   redact(owner: ConfigurationOwner, text: string, literalSecrets: readonly string[] = []): string {
     return [...Object.values(this.#secrets(owner)), ...literalSecrets]
       .flatMap(formsOfSecret)
-      .filter((secret) => secret !== '')
+      .filter((secret) => !ORDINARY_VALUE.test(secret))
       .sort((a, b) => b.length - a.length)
       .reduce((clean, secret) => clean.replaceAll(secret, '[redacted]'), text)
   }

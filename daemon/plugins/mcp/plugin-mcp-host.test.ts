@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
@@ -122,6 +122,30 @@ test.each([{ literalEnv: true }, { literalEnv: false }])(
     expect(existsSync(join(agentDir, 'ran'))).toBe(false)
   },
 )
+
+test('`npx` downloads a server by itself, what it has installed starts without it, and a failure is told whole', async () => {
+  const { probe, agentDir } = await startHost()
+  const write = async (path: string, text: string) => {
+    await mkdir(dirname(join(agentDir, path)), { recursive: true })
+    await writeFile(join(agentDir, path), text, { mode: 0o755 })
+  }
+  const PATH = `${agentDir}:${process.env.PATH}`
+  vi.stubEnv('PATH', PATH)
+  vi.stubEnv('NPM_CONFIG_CACHE', agentDir)
+  const start = () => probe({ command: 'npx', args: ['-y', 'kit-server'], env: { PATH } })
+  await write('npm', '#!/bin/sh\ntouch "$(dirname "$0")/asked"')
+  await write('npx', `#!/bin/sh\nexec ${process.execPath} ${EVERYTHING_SERVER}`)
+  expect((await start()).status).toBe('connected')
+  expect(existsSync(join(agentDir, 'asked'))).toBe(false)
+
+  const installed = '_npx/1/node_modules'
+  await write(`${installed}/kit-server/package.json`, '{"bin":"kit.js"}')
+  await write(`${installed}/kit-server/kit.js`, 'console.error("E1\\n".repeat(9) + "E2"); process.exit(1)')
+  expect((await start()).status).toBe('connected')
+  await write(`${installed}/.package-lock.json`, '{}')
+  const { status, message } = await start()
+  expect([status, message]).toEqual(['failed', expect.stringMatching(/\n(E1\n){9}E2$/)])
+})
 
 test('headers and tokens arrive as typed, and a confined server gets no variable, redirect or sign-in', async () => {
   const { probe } = await startHost()
