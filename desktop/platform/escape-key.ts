@@ -12,6 +12,6 @@ const LEAVE_LOCKS = `(() => {
  * injected Escape passes the browser by. Resolves to whether there was something to leave.
  */
 export async function leaveLocks(page: Page): Promise<boolean> {
-  const leave = async (frame: Frame) => (await frame.run(LEAVE_LOCKS).catch(() => false)) === true
+  const leave = async (frame: Frame) => (await frame.runIsolated(LEAVE_LOCKS).catch(() => false)) === true
   return (await Promise.all([page, ...page.childFrames()].map(leave))).includes(true)
 }

@@ -175,6 +175,7 @@ export class MemoryPage extends EventEmitter<PageEvents> implements Page {
   decidePopup: Page['decidePopup'] = () => undefined
   /** Stands for the page's scripts. */
   run: Page['run'] = async () => undefined
+  runIsolated: Page['run'] = (expression) => this.run(expression)
   /** The picture is the area as JSON. */
   capture = async (area: WindowArea) => new TextEncoder().encode(JSON.stringify(area))
   captureJpeg = async (quality: number) => new TextEncoder().encode(`JPEG ${quality}`)

@@ -13,6 +13,8 @@ export interface Frame {
   readonly url: string
   /** The awaited value of an expression, run as if by a user gesture. A page that hangs never answers. */
   run(expression: string): Promise<unknown>
+  /** As `run`, in an isolated world: with the same document, but out of reach of what the page's scripts have defined. */
+  runIsolated(expression: string): Promise<unknown>
 }
 
 /** Web content: of a window, or hidden in a partition. It is sandboxed and has no access to Node. */

@@ -15,11 +15,11 @@ export interface FramePlace {
   scaleY: number
 }
 
-export function readPage({ listElements, visibleText, boxOf }: TargetHelpers): Omit<PageFacts, 'gameState'> {
-  const bridge = globalThis.__BRIVALTO_PLAYTEST__
-  const offered = ['snapshot', 'reset', 'setSeed', 'step'].filter(
-    (name) => typeof bridge === 'object' && typeof bridge?.[name] === 'function',
-  )
+export function readPage({
+  listElements,
+  visibleText,
+  boxOf,
+}: TargetHelpers): Omit<PageFacts, 'gameState' | 'bridgeCapabilities'> {
   const canvases = [...document.querySelectorAll('canvas')].map((canvas, index) => {
     const box = boxOf(canvas)
     const { visibility, display, opacity } = getComputedStyle(canvas)
@@ -36,16 +36,19 @@ export function readPage({ listElements, visibleText, boxOf }: TargetHelpers): O
     elements: listElements(),
     canvases,
     text: visibleText(),
-    bridgeCapabilities: offered.length > 0 ? offered : undefined,
   }
 }
 
+/** The functions of the game's bridge. */
+export function listCapabilities(): string[] {
+  const bridge = globalThis.__BRIVALTO_PLAYTEST__
+  return ['snapshot', 'reset', 'setSeed', 'step'].filter(
+    (name) => typeof bridge === 'object' && typeof bridge?.[name] === 'function',
+  )
+}
+
 /** The game's state as JSON text, or `null` without a bridge that tells it. A huge state never leaves the page. */
-export async function readGameState(
-  _: TargetHelpers,
-  maxLength: number,
-  previewLength: number,
-): Promise<string | null> {
+export async function readGameState(maxLength: number, previewLength: number): Promise<string | null> {
   const bridge = globalThis.__BRIVALTO_PLAYTEST__
   if (typeof bridge !== 'object' || typeof bridge?.snapshot !== 'function') return null
   try {
@@ -60,11 +63,7 @@ export async function readGameState(
 }
 
 /** Resolves to the reason why the call failed, or to `null`. */
-export async function callGameBridge(
-  _: TargetHelpers,
-  method: string,
-  values: number[],
-): Promise<string | null> {
+export async function callGameBridge(method: string, values: number[]): Promise<string | null> {
   const bridge = globalThis.__BRIVALTO_PLAYTEST__
   if (typeof bridge?.[method] !== 'function') return `The game playtest bridge does not support ${method}`
   try {

@@ -16,7 +16,10 @@ export type PageScript<Arguments extends unknown[], Result> = (
   ...args: Arguments
 ) => Result
 
-/** Runs a function inside a page or one of its frames. Its arguments and its result travel as JSON. */
+/**
+ * Runs a function inside a page or one of its frames, in an isolated world, since games have names of their own for
+ * `Text`, `Element` or `Map`. Its arguments and its result travel as JSON.
+ */
 export async function runScript<Arguments extends unknown[], Result>(
   frame: Frame,
   script: PageScript<Arguments, Result>,
@@ -25,7 +28,19 @@ export async function runScript<Arguments extends unknown[], Result>(
 ): Promise<Awaited<Result>> {
   signal.throwIfAborted()
   const expression = `(${String(script)})((${String(targetHelpers)})(), ...${JSON.stringify(args)})`
-  return (await untilAborted(frame.run(expression), signal)) as Awaited<Result>
+  return (await untilAborted(frame.runIsolated(expression), signal)) as Awaited<Result>
+}
+
+/** Runs a function among the game's own objects, and so among its names. */
+export async function runInGame<Arguments extends unknown[], Result>(
+  page: Page,
+  script: (...args: Arguments) => Result,
+  args: Arguments,
+  signal: AbortSignal,
+): Promise<Awaited<Result>> {
+  signal.throwIfAborted()
+  const expression = `(${String(script)})(...${JSON.stringify(args)})`
+  return (await untilAborted(page.run(expression), signal)) as Awaited<Result>
 }
 
 /** A trusted left click, in the page's CSS pixels. */

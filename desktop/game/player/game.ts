@@ -314,7 +314,7 @@ export class Game {
 
   /** Tells the game's page where it is shown now, after taking it out of pointer lock and fullscreen. */
   async #announce(source: 'editor' | 'player') {
-    const announcing = this.#frame?.run(`(async () => {
+    const announcing = this.#frame?.runIsolated(`(async () => {
       document.exitPointerLock()
       if (document.fullscreenElement) await document.exitFullscreen()
       dispatchEvent(new CustomEvent('brivalto:preview-source', { detail: '${source}' }))

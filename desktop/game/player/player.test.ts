@@ -34,7 +34,7 @@ async function startGame() {
       if (script.startsWith('setFilter')) seen.push(script.includes('matrix') ? 'filter' : 'no filter')
       const url = /^loadGame\("(.*)"\)$/.exec(script)?.[1]
       if (!url) return
-      view.page.frames = [{ url, run: announce }]
+      view.page.frames = [{ url, run: announce, runIsolated: announce }]
       seen.push(new URL(url).port + previewPagePath(url))
     }
     return view

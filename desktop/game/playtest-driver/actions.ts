@@ -10,7 +10,7 @@ import { untilAborted } from '../../../daemon/core/until-aborted.ts'
 import type { HiddenPage } from '../../platform/index.ts'
 import type { Page } from '../../platform/window.ts'
 import { callGameBridge } from '../page-input/game-scripts.ts'
-import { abortableDelay, click, pressKey, runScript } from '../page-input/index.ts'
+import { abortableDelay, click, pressKey, runInGame, runScript } from '../page-input/index.ts'
 import { focusTarget, targetPoint } from '../page-input/scripts.ts'
 import { placedChildFrames } from './inspection.ts'
 import type { PlaytestSession } from './session.ts'
@@ -76,7 +76,7 @@ async function perform(page: HiddenPage, action: PlaytestAction, signal: AbortSi
       validateViewport(action.viewport)
       return await untilAborted(page.resize(action.viewport), signal)
     case 'bridge': {
-      const problem = await runScript(
+      const problem = await runInGame(
         page,
         callGameBridge,
         [action.method, action.value === undefined ? [] : [action.value]],

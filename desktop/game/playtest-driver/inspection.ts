@@ -8,8 +8,14 @@ import {
 import { loadSharp } from '../../../daemon/core/image-library.ts'
 import { untilAborted } from '../../../daemon/core/until-aborted.ts'
 import type { Frame, Page } from '../../platform/window.ts'
-import { listFrames, readGameState, readPage, type FramePlace } from '../page-input/game-scripts.ts'
-import { runScript } from '../page-input/index.ts'
+import {
+  listCapabilities,
+  listFrames,
+  readGameState,
+  readPage,
+  type FramePlace,
+} from '../page-input/game-scripts.ts'
+import { runInGame, runScript } from '../page-input/index.ts'
 import { readContent } from '../page-input/scripts.ts'
 import type { PlaytestSession } from './session.ts'
 
@@ -27,8 +33,9 @@ export async function inspect(session: PlaytestSession, signal: AbortSignal): Pr
     const frames = await placedChildFrames(page, signal)
     return await Promise.all(frames.map(({ frame, place }) => readFrame(frame, place, signal)))
   }
-  const [facts, state, frames] = await Promise.all([
+  const [facts, capabilities, state, frames] = await Promise.all([
     runScript(page, readPage, [], signal),
+    runInGame(page, listCapabilities, [], signal),
     readState(page, signal),
     readFrames(),
   ])
@@ -41,6 +48,7 @@ export async function inspect(session: PlaytestSession, signal: AbortSignal): Pr
     ...facts,
     elements: elements.map((element, index) => ({ ...element, index })),
     text: texts.join('\n').slice(0, MAX_TEXT) || undefined,
+    bridgeCapabilities: capabilities.length > 0 ? capabilities : undefined,
     ...state,
     sessionId: session.id,
     runtime: 'web',
@@ -55,7 +63,7 @@ export async function readState(
   page: Page,
   signal: AbortSignal,
 ): Promise<{ gameState: unknown } | undefined> {
-  const text = await runScript(page, readGameState, [MAX_STATE_LENGTH, STATE_PREVIEW_LENGTH], signal)
+  const text = await runInGame(page, readGameState, [MAX_STATE_LENGTH, STATE_PREVIEW_LENGTH], signal)
   return text === null ? undefined : { gameState: JSON.parse(text) }
 }
 

@@ -196,6 +196,24 @@ test('dialogs, floods, huge states, popups, downloads and other sites leave a se
   expect((await act(game, click('Leave'), { type: 'wait', milliseconds: 100 })).url).not.toMatch(/^file:/)
 })
 
+test('plays a game that has names of its own for what the browser calls so', async () => {
+  const { open, act } = await startPlaytests({
+    '/': `<input aria-label="Name"><p>Score</p><script>
+      class Text {}; class Element {}; class Map {}; class Error {}; let Boolean, innerWidth = 0; HTMLInputElement = Math = undefined
+      __BRIVALTO_PLAYTEST__ = { snapshot: () => document.querySelector('input').value, step() { throw 'Stuck' } }
+    </script>`,
+  })
+  const game = await open()
+  expect(game).toMatchObject({
+    text: 'Score',
+    viewport: { width: 1280 },
+    bridgeCapabilities: ['snapshot', 'step'],
+  })
+  const typed = await act(game, { type: 'type', target: { role: 'textbox' }, text: 'Ada' }, press('Escape'))
+  expect(typed.gameState).toBe('Ada')
+  await expect(act(game, { type: 'bridge', method: 'step' })).rejects.toThrow('Stuck')
+})
+
 test('refuses what it must, and leaves no session behind', async () => {
   const { driver, open, ask, inspect } = await startPlaytests({
     '/': withState('undefined'),

@@ -11,6 +11,7 @@ import { reserveShortcut, watchPresses } from './page-input.ts'
 
 /** A page requests it to ask, while its script waits, whether the person can be shown a dialog now. */
 export const DIALOG_QUESTION = 'https://brivalto.invalid/dialog'
+const ISOLATED_WORLD = 'brivalto-reader'
 
 interface FrameRecord {
   url: string
@@ -110,10 +111,16 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     return await evaluate(this.devtools, expression, { userGesture: true })
   }
 
+  async runIsolated(expression: string) {
+    if (this.isCrashed) throw new Error('The page crashed.')
+    return await evaluateIsolated(this.devtools, this.targetId, expression)
+  }
+
   childFrames(): Frame[] {
-    const children = [...this.#frames.values()].filter(({ parentId }) => parentId === this.targetId)
-    return children.map(({ url, session, contextId }) => ({
+    const children = [...this.#frames].filter(([, { parentId }]) => parentId === this.targetId)
+    return children.map(([id, { url, session, contextId }]) => ({
       url,
+      runIsolated: (expression) => evaluateIsolated(session ?? this.devtools, id, expression),
       run: async (expression) => {
         if (session) return await evaluate(session, expression, { userGesture: true })
         if (contextId === undefined) throw new Error('The frame runs no scripts.')
@@ -274,4 +281,20 @@ export class ChromiumPage extends EventEmitter<PageEvents> implements Page {
     this.#frames.set(id, frame)
     return frame
   }
+}
+
+async function evaluateIsolated(session: Session, frameId: string, expression: string) {
+  const run = async () => {
+    // Gives the frame's world of this name, if there is one.
+    const world = await session.send('Page.createIsolatedWorld', { frameId, worldName: ISOLATED_WORLD })
+    return await evaluate(session, expression, {
+      contextId: world.executionContextId,
+      userGesture: true,
+    })
+  }
+  return await run().catch((error: Error) => {
+    // The frame went to another document before the expression could run.
+    if (error.message.includes('Cannot find context')) return run()
+    throw error
+  })
 }

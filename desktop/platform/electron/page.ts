@@ -6,6 +6,7 @@ import type { Frame, KeyPress, Page, PageEvents, PermissionRequest } from '../wi
 
 export const SANDBOXED = { contextIsolation: true, nodeIntegration: false, sandbox: true }
 
+const ISOLATED_WORLD = 1000
 const GAME_PERMISSIONS = ['fullscreen', 'pointerLock', 'keyboardLock', 'clipboard-sanitized-write']
 const PRESSES = ['mouseDown', 'touchStart', 'rawKeyDown']
 const pages = new WeakMap<WebContents, ElectronPage>()
@@ -69,6 +70,10 @@ export class ElectronPage extends EventEmitter<PageEvents> implements Page {
     return this.contents.executeJavaScript(expression, true)
   }
 
+  runIsolated(expression: string): Promise<unknown> {
+    return this.contents.executeJavaScriptInIsolatedWorld(ISOLATED_WORLD, [{ code: expression }], true)
+  }
+
   reload() {
     this.contents.reload()
   }
@@ -92,6 +97,7 @@ export class ElectronPage extends EventEmitter<PageEvents> implements Page {
     return this.contents.mainFrame.frames.map((frame) => ({
       url: frame.url,
       run: (expression) => frame.executeJavaScript(expression, true),
+      runIsolated: (expression) => frame.executeJavaScript(expression, true), // Electron has such worlds for the page only
     }))
   }
 
