@@ -214,6 +214,16 @@ test('plays a game that has names of its own for what the browser calls so', asy
   await expect(act(game, { type: 'bridge', method: 'step' })).rejects.toThrow('Stuck')
 })
 
+test('goes on with a game that waits for an address which never answers', async () => {
+  const { open, snapshot } = await startPlaytests({
+    '/': '<p>Playing</p><script async src="/never"></script>',
+    '/never': () => {},
+  })
+  const game = await open()
+  expect(game).toMatchObject({ text: 'Playing', readyState: 'interactive' })
+  expect((await snapshot({ operation: 'reload', sessionId: game.sessionId })).text).toBe('Playing')
+})
+
 test('refuses what it must, and leaves no session behind', async () => {
   const { driver, open, ask, inspect } = await startPlaytests({
     '/': withState('undefined'),

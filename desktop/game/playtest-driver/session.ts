@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { SavedGameRecording } from '#shared/game/game-recording.ts'
 import type { Viewport } from '#shared/game/playtest-actions.ts'
@@ -10,6 +11,8 @@ import { SwitchableProxy } from '../playtest-network.ts'
 import { PageJournal } from './page-journal.ts'
 
 const RELOAD_TIMEOUT = 30_000
+/** From its document's arrival on. */
+const LOAD_TIMEOUT = 5000
 const ANSWER_TIMEOUT = 3000
 const PERMISSIONS = ['pointerLock', 'keyboardLock']
 
@@ -57,7 +60,7 @@ export class PlaytestSession {
       this.#partition = await partitions.create({ proxyServer, refusesDownloads: true })
       this.#page = await this.#partition.openPage(viewport)
       await this.#guard(this.page, url.origin)
-      await this.page.load(url.href)
+      await loadedOrShown(this.page, this.page.load(url.href))
       this.isReady = true
     } finally {
       if (this.#isClosed) this.close() // what was made after the close
@@ -76,7 +79,7 @@ export class PlaytestSession {
     ]
     page.once('closed', closed).reload()
     try {
-      await untilAborted(promise, signal)
+      await untilAborted(loadedOrShown(page, promise), signal)
     } finally {
       clearTimeout(timer)
       page.off('closed', closed)
@@ -131,5 +134,21 @@ export class PlaytestSession {
       page.devtools.send('Page.handleJavaScriptDialog', { accept }).catch(ignoreClosedTarget)
     })
     await this.journal.follow(page)
+  }
+}
+
+/** A request that is never answered, such as one for a tracker behind a firewall, keeps a page loading while its game plays. */
+async function loadedOrShown(page: HiddenPage, loaded: Promise<unknown>) {
+  const stop = new AbortController()
+  const { signal } = stop
+  const shown = async () => {
+    do await once(page, 'document-changed', { signal })
+    while (page.url === 'about:blank') // a new page's first document may still tell of itself
+    await delay(LOAD_TIMEOUT, undefined, { signal })
+  }
+  try {
+    await Promise.race([loaded, shown()])
+  } finally {
+    stop.abort()
   }
 }
