@@ -1,11 +1,12 @@
 import { isBrowserUrl } from '#shared/core/browser-url.ts'
 import type { PageDialog } from '#shared/desktop/browser-screen.ts'
 import type { BrowserAction, BrowserUseRequest, BrowserUseResult } from '#shared/game/browser-use.ts'
+import type { Point, Target } from '#shared/game/playtest-actions.ts'
 import { loadSharp } from '../../../daemon/core/image-library.ts'
 import { untilAborted } from '../../../daemon/core/until-aborted.ts'
 import type { Page } from '../../platform/window.ts'
 import { abortableDelay, pressButton, pressKey, runScript } from '../page-input/index.ts'
-import { focusTarget, readPage, targetPoint } from '../page-input/scripts.ts'
+import { focusTarget, isInView, readPage, targetPoint } from '../page-input/scripts.ts'
 import type { BrowserViews } from './browser-views.ts'
 
 /** Below the 30 seconds that the service waits for an answer. */
@@ -169,10 +170,7 @@ async function perform({ page, signal, check }: Work, action: BrowserAction) {
   const { devtools } = page
   switch (action.type) {
     case 'click': {
-      const { target } = action
-      const point = 'x' in target ? target : await runScript(page, targetPoint, [target], signal)
-      if (!point)
-        throw new Error('The target was not found; read the page again or use screenshot coordinates')
+      const point = await findPoint(page, action.target, signal)
       await untilAborted(devtools.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...point }), signal)
       check()
       return await pressButton(devtools, point, signal)
@@ -185,6 +183,7 @@ async function perform({ page, signal, check }: Work, action: BrowserAction) {
     case 'press':
       return await pressKey(page, action.key, action.duration ?? 0, signal)
     case 'scroll':
+      await findPoint(page, action, signal)
       return await untilAborted(
         devtools.send('Input.dispatchMouseEvent', { deltaX: 0, ...action, type: 'mouseWheel' }),
         signal,
@@ -192,6 +191,20 @@ async function perform({ page, signal, check }: Work, action: BrowserAction) {
     case 'wait':
       return await abortableDelay(action.milliseconds, signal)
   }
+}
+
+async function findPoint(page: Page, target: Target, signal: AbortSignal): Promise<Point> {
+  if ('x' in target) {
+    if (await runScript(page, isInView, [target], signal)) return target
+    throw new Error(
+      'The point is outside the visible part of the page; choose one inside it, or name the element',
+    )
+  }
+  const point = await runScript(page, targetPoint, [target], signal)
+  if (!point) throw new Error('The target was not found; read the page again or use screenshot coordinates')
+  if (point === 'unreachable')
+    throw new Error("The target is outside the visible part of the page, and a person can't scroll to it")
+  return point
 }
 
 /** In CSS pixels also on a dense display, so that its coordinates can be clicked. */

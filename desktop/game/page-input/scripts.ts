@@ -4,10 +4,26 @@ import type { PageElement } from '#shared/game/playtest.ts'
 /** The first argument of every page script. */
 export type TargetHelpers = ReturnType<typeof targetHelpers>
 
-/** The centre of the target, in the pixels of its frame. */
-export function targetPoint({ findTarget }: TargetHelpers, target: SemanticTarget): Point | null {
-  const box = findTarget(target)?.getBoundingClientRect()
-  return box?.width && box.height ? { x: box.x + box.width / 2, y: box.y + box.height / 2 } : null
+/**
+ * The centre of the target in the pixels of its frame, which scrolls to it where needed. `null` without a visible
+ * target, and "unreachable" for one that a person can't scroll to.
+ */
+export async function targetPoint(
+  { findTarget, shownPoint, scrollToShow }: TargetHelpers,
+  target: SemanticTarget,
+): Promise<Point | 'unreachable' | null> {
+  const element = findTarget(target)
+  const box = element?.getBoundingClientRect()
+  if (!element || !box?.width || !box.height) return null
+
+  const shown = await shownPoint(element)
+  if (shown?.isCentre) return shown.point
+  scrollToShow(element)
+  return (await shownPoint(element))?.point ?? 'unreachable'
+}
+
+export function isInView(_: TargetHelpers, { x, y }: Point): boolean {
+  return x < innerWidth && y < innerHeight
 }
 
 /** Whether the target is an editable field that now has the focus. Text that is inserted next replaces its value. */
@@ -82,6 +98,55 @@ export function targetHelpers() {
     )
   }
 
+  function centreOf({ x, y, width, height }: DOMRectReadOnly): Point {
+    return { x: x + width / 2, y: y + height / 2 }
+  }
+
+  /** The element's centre, or else that of the part which the page and the frames around it leave to be seen. */
+  function shownPoint(element: Element) {
+    return new Promise<{ point: Point; isCentre: boolean } | undefined>((resolve) => {
+      const observer = new IntersectionObserver((entries) => {
+        const { boundingClientRect: box, intersectionRect: shown } = entries.at(-1)!
+        // A frame in another process hears late that the page around it has scrolled.
+        if (!shown.width || !shown.height) return setTimeout(finish, 300)
+        const { x, y } = centreOf(box)
+        const isCentre = x >= shown.left && x < shown.right && y >= shown.top && y < shown.bottom
+        finish({ point: isCentre ? { x, y } : centreOf(shown), isCentre })
+      })
+      const finish = (found?: { point: Point; isCentre: boolean }) => {
+        observer.disconnect()
+        resolve(found)
+      }
+      observer.observe(element)
+    })
+  }
+
+  /** Scrolls as a person could: what hides its overflow stays in place. */
+  function scrollToShow(element: Element) {
+    const root = document.documentElement
+    const kept: (() => void)[] = []
+    const keep = (box: Element | Window, { overflowX, overflowY }: CSSStyleDeclaration, [x, y]: number[]) => {
+      const place = {
+        left: overflowX === 'hidden' ? x : undefined,
+        top: overflowY === 'hidden' ? y : undefined,
+      }
+      kept.push(() => box.scrollTo({ ...place, behavior: 'instant' }))
+    }
+    // The page itself takes the body's overflow, unless the root element has its own.
+    const page = [root, document.body].find((box) => box && getComputedStyle(box).overflow !== 'visible')
+    if (page) keep(window, getComputedStyle(page), [scrollX, scrollY])
+    for (let box = parentOf(element); box && box !== root; box = parentOf(box))
+      if (box !== page) keep(box, getComputedStyle(box), [box.scrollLeft, box.scrollTop])
+
+    element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+    for (const restore of kept) restore()
+  }
+
+  function parentOf(element: Element) {
+    const root = element.getRootNode()
+    return element.assignedSlot ?? element.parentElement ?? (root instanceof ShadowRoot ? root.host : null)
+  }
+
   function candidates(target: SemanticTarget) {
     if (!('selector' in target))
       return deepQueryAll(`${INTERACTIVE}, canvas`).filter((element) => matches(element, target))
@@ -152,5 +217,15 @@ export function targetHelpers() {
     return clean(text, MAX_TEXT)
   }
 
-  return { deepQueryAll, isVisible, findTarget, clean, boxOf, listElements, visibleText }
+  return {
+    deepQueryAll,
+    isVisible,
+    findTarget,
+    shownPoint,
+    scrollToShow,
+    clean,
+    boxOf,
+    listElements,
+    visibleText,
+  }
 }

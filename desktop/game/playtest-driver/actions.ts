@@ -60,7 +60,7 @@ async function perform(page: HiddenPage, action: PlaytestAction, signal: AbortSi
       return await pressKey(page, key, duration, signal)
     }
     case 'touch': {
-      const touchPoints = [checkedPoint(action)]
+      const touchPoints = [visiblePoint(page, action)]
       // Sent together, so that a cancel leaves no finger on the screen.
       const touch = Promise.all([
         devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints }),
@@ -87,26 +87,43 @@ async function perform(page: HiddenPage, action: PlaytestAction, signal: AbortSi
   }
 }
 
-/** In the window's pixels, from the first frame that has the target. */
-async function findPoint(page: Page, target: Target, signal: AbortSignal): Promise<Point> {
-  if ('x' in target) return target
-  for await (const { frame, place } of placedFrames(page, signal)) {
+/** In the window's pixels, from the first frame that can show the target. */
+async function findPoint(page: HiddenPage, target: Target, signal: AbortSignal): Promise<Point> {
+  if ('x' in target) return visiblePoint(page, target)
+  let problem = 'Playtest target was not found or is not visible'
+  for (const [index, { frame }] of (await placedFrames(page, signal)).entries()) {
     const point = await runScript(frame, targetPoint, [target], signal).catch(() => null)
-    if (point) return { x: place.x + point.x * place.scaleX, y: place.y + point.y * place.scaleY }
+    if (point === 'unreachable')
+      problem = "Playtest target is outside the visible part of the page, and a player can't scroll to it"
+    else if (point) {
+      // Anew, since the page may have scrolled to the frame.
+      const place = (await placedFrames(page, signal))[index]?.place
+      if (place) return { x: place.x + point.x * place.scaleX, y: place.y + point.y * place.scaleY }
+    }
   }
-  throw new Error('Playtest target was not found or is not visible')
+  throw new Error(problem)
 }
 
 async function focus(page: Page, target: SemanticTarget, signal: AbortSignal) {
-  for await (const { frame } of placedFrames(page, signal)) {
+  for (const { frame } of await placedFrames(page, signal)) {
     if (await runScript(frame, focusTarget, [target], signal).catch(() => false)) return
   }
   throw new Error('Playtest target was not found or is not editable')
 }
 
-async function* placedFrames(page: Page, signal: AbortSignal) {
-  yield { frame: page, place: { x: 0, y: 0, scaleX: 1, scaleY: 1 } }
-  yield* await placedChildFrames(page, signal)
+async function placedFrames(page: Page, signal: AbortSignal) {
+  const top = { frame: page, place: { x: 0, y: 0, scaleX: 1, scaleY: 1 } }
+  return [top, ...(await placedChildFrames(page, signal))]
+}
+
+/** A point that the agent names itself. The browser would drop a press outside the page without a word. */
+function visiblePoint(page: HiddenPage, given: Point): Point {
+  const { x, y } = checkedPoint(given)
+  const { width, height } = page.size
+  if (x < width && y < height) return { x, y }
+  throw new Error(
+    `Playtest point ${x}, ${y} is outside the visible ${width} × ${height} pixels; a click by selector, testId, text or role scrolls to its target`,
+  )
 }
 
 function checkedPoint({ x, y }: Point): Point {

@@ -224,6 +224,35 @@ test('goes on with a game that waits for an address which never answers', async 
   expect((await snapshot({ operation: 'reload', sessionId: game.sessionId })).text).toBe('Playing')
 })
 
+test('scrolls to what it clicks, as far as a person can', async () => {
+  const hit = (name: string) => `<button onclick="hits.push('${name}')">${name}</button>`
+  const far = (content: string) =>
+    `<div style="height: 3000px"></div>${content}<div style="height: 3000px"></div>`
+  const { open, act } = await startPlaytests({
+    '/': (request, response) =>
+      response.setHeader('content-type', 'text/html')
+        .end(`<!doctype html><script>var hits = []; onmessage = ({ data }) => hits.push(data)</script>
+        <style>* { scroll-behavior: smooth }</style>${withState('{ hits, moved: hidden.scrollTop }')}
+        <div style="height: 200px; overflow: auto">${far(hit('Listed'))}</div>
+        <div id="hidden" style="height: 100px; overflow: hidden">${far(hit('Hidden'))}</div>
+        ${far(hit('Below'))}
+        ${['127.0.0.1', 'localhost'].map((host) => `<iframe src="http://${host}:${request.socket.localPort}/${host}"></iframe>`).join('')}`),
+    ...Object.fromEntries(
+      ['127.0.0.1', 'localhost'].map((host) => [
+        `/${host}`,
+        far(`<button onclick="parent.postMessage('${host}', '*')">${host}</button>`),
+      ]),
+    ),
+  })
+  const game = await open()
+  const click = (text: string): PlaytestAction => ({ type: 'click', target: { text } })
+  const names = ['Listed', 'Below', '127.0.0.1', 'localhost']
+  await act(game, ...names.map(click))
+  await expect(act(game, click('Hidden'))).rejects.toThrow('outside the visible part')
+  await expect(act(game, { type: 'touch', x: 100, y: 720 })).rejects.toThrow('outside the visible')
+  expect((await act(game, press('a'))).gameState).toEqual({ hits: names, moved: 0 })
+})
+
 test('refuses what it must, and leaves no session behind', async () => {
   const { driver, open, ask, inspect } = await startPlaytests({
     '/': withState('undefined'),
