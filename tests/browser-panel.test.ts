@@ -34,6 +34,7 @@ const PAGES = {
   '/': `<title>Controls</title>${rows(...Object.values(CONTROLS))}<p style="height: 3000px"></p><script>onscroll = () => log('scrolled')</script>`,
   '/framed': `<input style="width: 100%" oninput="log('framed ' + value)">`,
   '/second': '<title>Second</title>',
+  '/long': `<title>Long</title><p style="height: 3000px"></p><a href="/second" target="_blank" onclick="log('followed')">Read on</a>`,
   '/sign-in': rows(`<button onclick="opener.postMessage('signed in'); window.close()">Allow</button>`),
   '/form': `<title>Form</title><form onsubmit="event.preventDefault(); document.cookie = 'who=' + first.value + second.value + '; max-age=9999'; log(document.cookie)">
     ${rows('<input id="first" autofocus oninput="log(value)">', '<input id="second">', '<button>Send</button>')}</form>
@@ -197,6 +198,17 @@ test('the person and the agent fill in one page, whose cookie outlives a restart
       await agent({ operation: 'capture', tabId }).then((text) => text.split('\n')[0]!),
     ) as BrowserUseResult
     expect(screenshot).toEqual(page!.viewport)
+
+    const long = JSON.parse(await agent({ operation: 'open', url: `${site.url}/long` })) as BrowserUseResult
+    const follow = { type: 'click', target: { text: 'Read on' } }
+    const onLong = (...next: object[]) =>
+      agent({ operation: 'act', tabId: long.state.active, actions: [follow, ...next] })
+    const followed = JSON.parse(await onLong({ type: 'wait', milliseconds: 500 })) as BrowserUseResult
+    expect([followed.page?.title, followed.state.tabs.length]).toEqual(['Second', 4])
+    expect(await onLong({ type: 'wait', milliseconds: 500 }, follow)).toContain('opened a new tab')
+    expect(
+      await agent({ operation: 'act', tabId, actions: [{ type: 'click', target: { x: 8000, y: 5 } }] }),
+    ).toContain('outside the visible')
 
     site.logged.length = 0
     const waits = Array.from({ length: 19 }, () => ({ type: 'wait', milliseconds: 1000 }))

@@ -20,6 +20,16 @@ const PAUSE_AFTER_ACTION = 50
 const MAX_ACTIONS = 20
 const JPEG_QUALITY = 80
 
+class TabSwitched extends Error {
+  /** Set when a link in the page opened the tab that is shown now. */
+  readonly openedTab: string | undefined
+
+  constructor(openedTab?: string) {
+    super('The user closed or switched the browser tab; inspect tabs before continuing')
+    this.openedTab = openedTab
+  }
+}
+
 /** The page that a request works on. */
 interface Work {
   page: Page
@@ -58,7 +68,10 @@ export class DesktopBrowserDriver {
     for (const request of this.#running.values()) request.abort()
   }
 
-  async #run({ projectId, operation, url = '', actions, ...input }: BrowserUseRequest, signal: AbortSignal) {
+  async #run(
+    { projectId, operation, url = '', actions, ...input }: BrowserUseRequest,
+    signal: AbortSignal,
+  ): Promise<BrowserUseResult> {
     const views = this.#views
     if ((operation === 'open' || operation === 'navigate') && !isBrowserUrl(url))
       throw new Error('Provide an HTTP or HTTPS URL without credentials')
@@ -77,7 +90,7 @@ export class DesktopBrowserDriver {
     if (operation === 'navigate') views.navigate(projectId, tabId, url)
 
     const page = await untilAborted(views.page(projectId, tabId), signal)
-    return await untilDialog(page, signal, async (pageSignal) => {
+    const result = untilDialog(page, signal, async (pageSignal) => {
       const work = await this.#begin(projectId, tabId, { page, signal: pageSignal })
       await this.#waitForLoad(projectId, tabId, work)
       if (operation === 'act') {
@@ -88,6 +101,10 @@ export class DesktopBrowserDriver {
       work.check()
       const screenshot = operation === 'capture' ? await capture(work, facts.viewport.width) : undefined
       return { state: views.state(projectId), page: facts, screenshot }
+    })
+    return await result.catch((error) => {
+      if (operation !== 'act' || !(error instanceof TabSwitched) || !error.openedTab) throw error
+      return this.#run({ projectId, operation: 'read', tabId: error.openedTab }, signal)
     })
   }
 
@@ -105,7 +122,7 @@ export class DesktopBrowserDriver {
       // First, since a tab that failed is hidden too.
       if (isSelected() && failure()) throw new Error(failure())
       if (page.isClosed || !isSelected() || !isVisible())
-        throw new Error('The user closed or switched the browser tab; inspect tabs before continuing')
+        throw new TabSwitched(views.openedBy(projectId, tabId))
       const dialog = views.dialog(projectId, tabId)
       if (dialog) throw dialogWaits(dialog)
     }
@@ -159,11 +176,23 @@ async function poll(isMet: () => boolean, signal: AbortSignal) {
 async function act(work: Work, actions: BrowserAction[] = []) {
   if (actions.length === 0 || actions.length > MAX_ACTIONS)
     throw new Error(`Provide 1 to ${MAX_ACTIONS} browser actions`)
-  for (const action of actions) {
-    work.check()
-    await perform(work, action)
+  const last = actions.findLastIndex(({ type }) => type !== 'wait')
+  for (const [index, action] of actions.entries()) {
+    try {
+      work.check()
+      await perform(work, action)
+    } catch (error) {
+      if (error instanceof TabSwitched && error.openedTab && index <= last) throw actionsLeft(error.openedTab)
+      throw error
+    }
     await abortableDelay(PAUSE_AFTER_ACTION, work.signal)
   }
+}
+
+function actionsLeft(openedTab: string) {
+  return new Error(
+    `A link opened a new tab, which the browser shows now, and the actions after it weren't done. Send them again for the tab they are meant for; the new one has tabId "${openedTab}".`,
+  )
 }
 
 async function perform({ page, signal, check }: Work, action: BrowserAction) {

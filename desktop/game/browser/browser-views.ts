@@ -47,6 +47,8 @@ interface Tab {
   error?: string
   /** Only on a platform whose pages the interface draws. */
   dialog?: PageDialog
+  /** The tab whose link opened this one, and the selection's revision then. */
+  openedBy?: { id: string; revision: number }
 }
 
 interface Project {
@@ -85,6 +87,13 @@ export class BrowserViews {
   /** Rises whenever another tab becomes the selected one. */
   selectionRevision(projectId: string): number | undefined {
     return this.#projects.get(projectId)?.selectionRevision
+  }
+
+  /** The selected tab, when a link of this one has opened it and nobody has selected another since. */
+  openedBy(projectId: string, tabId: string): string | undefined {
+    const { active, selectionRevision } = this.#projects.get(projectId) ?? {}
+    const { id, revision } = active?.openedBy ?? {}
+    return id === tabId && revision === selectionRevision ? active?.id : undefined
   }
 
   state(projectId: string): BrowserState {
@@ -252,7 +261,7 @@ export class BrowserViews {
   #createView(project: Project, tab: Tab) {
     const { webTabs, os } = this.#needs
     const mail = pressedLinks((url) => this.#needs.openExternal(url))
-    const rules = this.#rules(project, mail.open)
+    const rules = this.#rules(project, tab, mail.open)
     const view = (tab.view = webTabs.create(project.attachment.window, rules))
     const update = (change?: Partial<Tab>) => {
       Object.assign(tab, change)
@@ -300,7 +309,7 @@ export class BrowserViews {
     else this[key === 'close-tab' ? 'close' : key](projectId, tabId)
   }
 
-  #rules(project: Project, openExternal: (url: string) => void): WebTabRules {
+  #rules(project: Project, tab: Tab, openExternal: (url: string) => void): WebTabRules {
     const handToSystem = (url: string) => {
       if (/^(mailto|tel):/i.test(url)) openExternal(url)
     }
@@ -317,7 +326,9 @@ export class BrowserViews {
       },
       openLink: (url) => {
         handToSystem(url)
-        if (isBrowserUrl(url) && this.#hasRoom(project)) this.open(project.id, url)
+        if (!isBrowserUrl(url) || !this.#hasRoom(project)) return
+        this.open(project.id, url)
+        project.active!.openedBy = { id: tab.id, revision: project.selectionRevision }
       },
     }
   }
