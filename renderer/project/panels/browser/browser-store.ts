@@ -84,9 +84,12 @@ export class BrowserStore {
     }
   }
 
-  readonly layout = (layout: NativeViewLayout) => {
+  readonly layout = async (layout: NativeViewLayout) => {
     this.#layout = layout
-    return this.bridge.layout(this.projectId, this.#attachment, layout).catch(ignore)
+    // When another tab is selected, its page takes the place of the one before, and the panel was never hidden.
+    await Promise.resolve()
+    if (layout === this.#layout)
+      await this.bridge.layout(this.projectId, this.#attachment, layout).catch(ignore)
   }
 
   readonly report = (error: unknown) => this.#set({ note: errorText(error) })
