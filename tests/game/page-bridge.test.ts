@@ -107,7 +107,7 @@ test('a page says that it lacks a script, but not when it plays without', async 
   })
   await playing.page.evaluate(`setTimeout(() => { throw new Error('Fell') })`)
   await expect.poll(playing.problems).toMatchObject([{ kind: 'runtime' }])
-  expect(reports.filter((report) => report.includes('"kind"'))).toHaveLength(1)
+  await expect.poll(() => reports.filter((report) => report.includes('"kind"'))).toHaveLength(1)
 })
 
 test('a page that was still loading when the game changed shows the change', async () => {
@@ -130,7 +130,7 @@ test('a page that was still loading when the game changed shows the change', asy
 
 test('the next click picks an element, and the game doesn’t hear of it', async () => {
   const { page, previews, project, picked } = await openGame({
-    'index.html': `<body style="margin: 0"><main id="menu"><button class="big">Play</button>
+    'index.html': `<body style="margin: 0"><script>class Element {}</script><main id="menu"><button class="big">Play</button>
       <button class="big" onclick="clicked = true">Quit  now</button></main>`,
   })
   await expect.poll(() => project.preview.pages).toHaveLength(1)
@@ -160,6 +160,7 @@ test('a game gets the values that the person tries out, also when it is late', a
   const { page, tuning, project } = await openGame({
     'tuning.json': JSON.stringify({ schemaVersion: 1, values }),
     'index.html': `<script>
+      class Map {}; let parent, history = []
       speed = 0
       start = () => { __BRIVALTO_TUNING__ = { set(id, value) { window[id] = value } } }
     </script>`,

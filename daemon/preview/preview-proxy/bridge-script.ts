@@ -25,6 +25,23 @@ const MODULES = [
   'start',
 ]
 
+/** Taken before the game's scripts run: one may have a class `Map` or a variable `history` of its own. */
+const BROWSER_NAMES = [
+  'Boolean',
+  'CSS',
+  'Element',
+  'JSON',
+  'KeyboardEvent',
+  'Map',
+  'Number',
+  'Object',
+  'Set',
+  'String',
+  'URL',
+  'history',
+  'parent',
+]
+
 export type PageBridge = (page: number, context: PageContext | undefined) => string
 
 let bridge: Promise<PageBridge> | undefined
@@ -48,7 +65,7 @@ function previewBridgeScript(code: string, page: number, context: PageContext | 
     alive: { message: PAGE_ALIVE_MESSAGE, interval: ALIVE_INTERVAL },
     leaveKey: { key: LEAVE_GAME_KEY, message: LEAVE_GAME_MESSAGE },
   }
-  return `(() => {\n'use strict'\n${code}\nstartBridge(${JSON.stringify(settings)})\n})()\n`
+  return `(() => {\n'use strict'\nconst { ${BROWSER_NAMES.join(', ')} } = window\n${code}\nstartBridge(${JSON.stringify(settings)})\n})()\n`
 }
 
 /** The bridge must run before the game's scripts, so it can't be an ES module: those are deferred. */
