@@ -83,6 +83,11 @@ test.each<Server & { name: string }>([
     answer: (_, tokens) => (isFull(tokens) ? refused(400, 'Context size has been exceeded.') : undefined),
   },
   {
+    name: 'LM Studio that counts more than we do',
+    entry: { max_model_len: WINDOW },
+    answer: (_, tokens) => (isFull(tokens * 2) ? refused(400, 'Context size has been exceeded.') : undefined),
+  },
+  {
     name: 'SiliconFlow',
     answer: (_, tokens) =>
       isFull(tokens)

@@ -120,10 +120,11 @@ export class ModelLimits {
     const request = this.#requested
     const named = Number(WINDOW.exec(refusal)?.[1])
     if (!model || !request || !(named || SHARED_FULL.test(refusal))) return undefined
-    this.#isShared = !named && this.#isServed
+    // After so many attempts it is this conversation that is too long: its tokens are only estimated.
+    this.#isShared = !named && this.#isServed && this.#session.retryAttempt < SHARED_RETRIES
     if (this.#isShared) return `${refusal}\n${TRY_AGAIN}`
 
-    const window = named || (await contextTokens(request))
+    const window = named || (this.#isServed ? model.contextWindow : await contextTokens(request))
     if (window < model.contextWindow) {
       this.#setWindow(window)
       this.#isTooSmall = !(await hasRoomBesideInstructions(this.#session))
