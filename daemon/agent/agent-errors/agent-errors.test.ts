@@ -23,7 +23,7 @@ test.each([
   },
   {
     message: 'Connection refused',
-    raw: { endpoint: 'http://127.0.0.1:11434/v1', network: { source: 'direct', ignoresProxy: true } },
+    raw: { endpoint: 'http://192.168.1.5:11434/v1', network: { source: 'direct', ignoresProxy: true } },
     code: 'connection_refused',
   },
   { message: 'proxy authentication required', code: undefined },

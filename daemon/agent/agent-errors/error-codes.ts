@@ -1,8 +1,8 @@
 import type { AgentErrorCode, AgentErrorDiagnostics } from '#shared/agent/agent-error.ts'
-import { isLoopbackHostname } from '#shared/core/local-debug.ts'
 import { isSignInEnded } from '#shared/models/sign-in.ts'
 import { ADDRESS_MOVED } from '../../core/network/keeping-keys.ts'
 import { PAGE_ANSWERED } from '../../core/network/page-answer.ts'
+import { isPrivateAddress } from '../../core/network/private-address.ts'
 import { ANSWER_CUT, NO_ANSWER } from './missing-answer.ts'
 
 /** What a rule looks at: the message, and what the diagnostics add to it. */
@@ -199,7 +199,7 @@ const NETWORK_CODES: ReadonlySet<AgentErrorCode> = new Set([
 ])
 
 function mayNeedProxy({ network, endpoint = '' }: AgentErrorDiagnostics) {
-  return network?.ignoresProxy === true && !isLoopbackHostname(URL.parse(endpoint)?.hostname ?? '')
+  return network?.ignoresProxy === true && !isPrivateAddress(endpoint)
 }
 
 function leadingStatus(message: string): number | undefined {
