@@ -53,6 +53,13 @@ test('a listing adds models switched off, and leaves alone what the person set',
   expect([added, embedding].map((row) => row!.model.usages)).toEqual([{ language: true }, {}])
 })
 
+test('a listing brings the limits of a model that was unknown, except what the person set', () => {
+  const known = model('x', { automaticFields: ['maxTokens', 'supportsImages'] })
+  const limits = { contextWindow: 1_000_000, maxTokens: 64_000, supportsImages: true }
+  const [row] = mergeDiscoveredModels([{ model: known, enabled: true }], [found('x', limits)], BASE_URL)
+  expect(row!.model).toMatchObject({ ...limits, contextWindow: 128_000 })
+})
+
 test('a typed model comes first, or turns on the one with its id', () => {
   const rows = [{ model: model('known', { usages: {} }), enabled: false }]
   expect(addModelRow(rows, model('new'))).toEqual({ rows: [{ model: model('new'), enabled: true }, ...rows] })

@@ -96,10 +96,20 @@ function isFromConnection(known: CustomProviderModel, found: DiscoveredModel, ba
 
 function refreshedModel(known: CustomProviderModel, found: DiscoveredModel): CustomProviderModel {
   return {
-    ...(known.api === found.api ? applyReportedFields(known, found) : known),
+    ...(known.api === found.api ? applyReportedFields(withLargerLimits(known, found), found) : known),
     reasoningCapabilities: found.reasoningCapabilities,
     reportedAdaptiveThinking: found.reportedAdaptiveThinking ?? known.reportedAdaptiveThinking,
   }
+}
+
+/** A model that was unknown got the usual limits. Its vendor's may be known by now. */
+function withLargerLimits(model: CustomProviderModel, found: DiscoveredModel): CustomProviderModel {
+  const fields = ['contextWindow', 'maxTokens', 'supportsImages'] as const
+  const larger = fields.filter((field) => {
+    const usual = USUAL_LANGUAGE_LIMITS[field]
+    return model.automaticFields?.includes(field) && model[field] === usual && found[field] > usual
+  })
+  return { ...model, ...Object.fromEntries(larger.map((field) => [field, found[field]])) }
 }
 
 /** Applies the values that the provider reports, except those that the person overrode. */
