@@ -119,6 +119,7 @@ test.each([
   [400, 'Model does not support images. Please use a model that does.'],
   [400, 'small is not a multimodal model'],
   [404, 'No endpoints found that support image input'],
+  [400, 'Invalid content type. image_url is only supported by certain models.'],
 ])('a conversation goes on without the image that is refused with %i, "%s"', async (status, words) => {
   const hasImage = (request: ScriptedRequest) => JSON.stringify(request.body).includes('image_url')
   const answer = (request: ScriptedRequest) => (hasImage(request) ? refused(status, words) : undefined)

@@ -29,7 +29,7 @@ const WINDOW =
   /(?:\bn_ctx\b\D{1,4}|context length (?:is |of |\()|context size \(|max_seq_len \(?|prompt length is |length should be \[1, )(\d+)/i
 
 const IMAGE_REFUSED =
-  /image input is not supported|support image input|does(?: not|n't) support (?:images|vision)|data required for image input|is not a multimodal model|at most 0 image|unknown variant `image_url`/i
+  /image input is not supported|support image input|does(?: not|n't) support (?:images|vision)|data required for image input|is not a multimodal model|at most 0 image|unknown variant `image_url`|image_url is only supported/i
 
 /**
  * What a session's model really takes. For models on the person's own computer and behind relays, the model list can't
