@@ -2,7 +2,7 @@ import type { AssistantMessage } from '@earendil-works/pi-ai'
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import { normalizeAgentError } from '../agent-errors/index.ts'
 import { ANSWER_CUT } from '../agent-errors/missing-answer.ts'
-import { lastAttempt } from './last-attempt.ts'
+import { lastAttempt } from './attempts.ts'
 
 /** The strictest gateways allow an answer 10 s. What breaks off sooner costs little, and may pass. */
 const MIN_AGE = 8000

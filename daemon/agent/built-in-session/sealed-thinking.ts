@@ -1,13 +1,10 @@
 import type { AssistantMessage } from '@earendil-works/pi-ai'
 import type { ExtensionFactory, SessionEntry } from '@earendil-works/pi-coding-agent'
-import { lastAttempt } from './last-attempt.ts'
+import { lastAttempt, TRY_AGAIN } from './attempts.ts'
 
 /** The words of OpenAI, Anthropic and Google for sealed thinking that they can't open. */
 const UNREADABLE =
   /invalid_encrypted_content|Invalid `(?:signature|data)` in `(?:redacted_)?thinking`|thought.?signature|Item (?:with id )?'rs_/i
-
-/** The framework tries again after errors with these words. */
-const TRY_AGAIN = 'It is sent again without the older thinking. You can retry your request.'
 
 /** Google refuses calls of the running turn that have no signature at all. This is its documented substitute. */
 const NO_SIGNATURE = 'skip_thought_signature_validator'
