@@ -110,11 +110,11 @@ test('a turn outlasts a lost network, but not an address where nothing has answe
     return send(...request)
   })
   onTestFinished(() => network.mockRestore())
-  await using turns = await start([{ text: 'Hello.' }, { text: 'Done.' }])
+  await using turns = await start([{ text: 'Hello.' }, { cut: true }, { text: 'Done.' }])
   await expect(turns.send('Hello').result).rejects.toThrow()
   expect(turns.pauses()).toEqual([1, 2, 4])
   expect(await turns.send('Hello').result).toBe('completed')
-  lost = 5
+  lost = 4 // and then the connection breaks once more
   expect(await turns.send('Build a level').result).toBe('completed')
   expect(turns.pauses().slice(3)).toEqual([1, 2, 4, 8, 16])
 })

@@ -16,7 +16,8 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
   /** How long to wait after the latest request, if the provider limited it. */
   let wait: number | undefined
   let isOver = false
-  let isUnreached = false
+  /** Stays for all attempts at an answer: a network that comes back may break off once more. */
+  let isPatient = false
   const answering = new Set<string>()
   session.subscribe((event) => {
     if (event.type !== 'message_end' || event.message.role !== 'assistant') return
@@ -26,11 +27,9 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
   const read = settingsManager.getRetrySettings.bind(settingsManager)
   settingsManager.getRetrySettings = () => {
     const set = read()
-    // A provider that hasn't answered yet may have a wrong address, which the person should hear of sooner.
-    const isAway = isUnreached && answering.has(session.model?.provider ?? '')
     return {
       enabled: set.enabled && !isOver,
-      maxRetries: wait === undefined && !isAway ? set.maxRetries : Math.max(set.maxRetries, PATIENT_RETRIES),
+      maxRetries: isPatient ? Math.max(set.maxRetries, PATIENT_RETRIES) : set.maxRetries,
       // The framework doubles this for every attempt. A compaction reads both anew before each of its pauses.
       get baseDelayMs() {
         return Math.max(set.baseDelayMs, (wait ?? 0) / 2 ** Math.max(0, session.retryAttempt - 1))
@@ -44,14 +43,17 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
   const note = (asked = 0) => {
     isOver = asked > LONGEST_WAIT_MS
     wait = isOver ? undefined : Math.ceil(asked)
+    isPatient = true
   }
   return (send) =>
     async (...request) => {
       wait = undefined
       isOver = false
-      isUnreached = false
+      if (session.retryAttempt === 0) isPatient = false
       const response = await send(...request).catch((error) => {
-        isUnreached = UNREACHED.has(thrownAgentError(error).code ?? '')
+        // A provider that hasn't answered yet may have a wrong address, which the person should hear of sooner.
+        const isAway = answering.has(session.model?.provider ?? '')
+        isPatient ||= isAway && UNREACHED.has(thrownAgentError(error).code ?? '')
         throw error
       })
       const { status, headers } = response
