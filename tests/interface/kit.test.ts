@@ -15,10 +15,11 @@ test.each([
 
   for (const name of ['Menu', 'Long menu', 'Popover', 'Dialog', 'Sheet', 'Commands', 'Confirm']) {
     await page.getByRole('button', { name, exact: true }).click()
-    await page.getByRole('dialog').waitFor()
-    expect(await accessibilityProblems(page, '[role=dialog]'), name).toEqual([])
+    const dialog = '[role$=dialog]' // a question is an `alertdialog`
+    await page.locator(dialog).waitFor()
+    expect(await accessibilityProblems(page, dialog), name).toEqual([])
     await page.keyboard.press('Escape')
-    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await page.locator(dialog).waitFor({ state: 'detached' })
   }
   expect(errors).toEqual([])
 })

@@ -17,7 +17,7 @@ interface DialogProps {
   closeLabel?: string
   /** Refuses every way of closing, while work runs that must not be left. */
   closeDisabled?: boolean
-  /** `alertdialog` for a confirmation. */
+  /** By default a dialog that holds nothing but a question is an `alertdialog`, whose text is read at once. */
   role?: 'dialog' | 'alertdialog'
   className?: string
   children?: ReactNode
@@ -33,9 +33,9 @@ export function Dialog({
   media,
   closeLabel,
   closeDisabled = false,
-  role = 'dialog',
   className,
   children,
+  role = children === undefined ? 'alertdialog' : 'dialog',
 }: DialogProps) {
   const titleId = useId()
   if (!open) return null

@@ -40,8 +40,9 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
     // One of its fields may have taken the focus while it was drawn.
     const hasFocus = modal.contains(document.activeElement)
     const restore = hasFocus ? restoreFirst : focusRestorer()
-    makeBackgroundInert()
     if (!hasFocus) firstFocus(modal).focus()
+    // After the focus has moved: a screen reader doesn't name the dialog when the page under the old focus goes first.
+    makeBackgroundInert()
 
     const handleKey = (event: KeyboardEvent) => {
       if (modalForTarget(event.target) !== modal) return
