@@ -69,7 +69,6 @@ export function Select<Value extends string>({
         role="combobox"
         className={classes('ui-select', `ui-select-${size}`)}
         aria-label={label}
-        aria-describedby={`${listId}-value`}
         aria-haspopup="listbox"
         aria-expanded={open}
         aria-controls={open && options.length > 0 ? listId : undefined}
@@ -79,7 +78,7 @@ export function Select<Value extends string>({
         onKeyDown={handleKey}
       >
         {option?.icon}
-        <span id={`${listId}-value`} className={option ? 'ui-select-value' : 'ui-select-placeholder'}>
+        <span className={option ? 'ui-select-value' : 'ui-select-placeholder'}>
           {option?.label ?? placeholder}
         </span>
         <ChevronDownIcon size="xs" className="ui-select-caret" />
