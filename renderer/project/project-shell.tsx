@@ -352,5 +352,6 @@ function ViewedMark({ chatVisible, inView, checkRef }: ViewedMarkProps) {
 function createChatInput() {
   const element = document.createElement('div')
   element.className = 'chat-input'
+  element.dataset.focusSuccessor = '.questionnaire, .prompt-editor' // each takes the other's place
   return element
 }

@@ -14,6 +14,7 @@ import { CheckIcon, ChevronRightIcon } from '../icons/icon-set.tsx'
 import { classes } from '../kit/classes.ts'
 import { SearchInput } from '../kit/fields.tsx'
 import '../kit/texts.ts'
+import { focusRestorer } from './modal-focus.ts'
 import type { ElementRef, Placement } from './placement.ts'
 import { Popover } from './popover.tsx'
 
@@ -323,12 +324,8 @@ export function ContextMenu({ point, ...menu }: ContextMenuProps) {
 
 function OpenContextMenu({ point, items, onClose, label, className }: ContextMenuProps & { point: Point }) {
   const anchor = useRef<HTMLSpanElement>(null)
-  const [before] = useState(() => document.activeElement)
-  useEffect(() => {
-    return () => {
-      if (before instanceof HTMLElement) before.focus({ preventScroll: true })
-    }
-  }, [before])
+  const [restoreFocus] = useState(focusRestorer)
+  useEffect(() => restoreFocus, [restoreFocus])
   return (
     <>
       {/* In the body: inside a transformed ancestor, a fixed position isn't relative to the window. */}
