@@ -6,7 +6,7 @@ import { ArrowDownIcon, TerminalIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { CodeBlock } from '../../ui/kit/code-block.tsx'
 import { useInView } from '../../widgets/media/use-near-viewport.ts'
-import { approvalTitle, coveredText } from './approval-texts.ts'
+import { approvalLines, approvalTitle, approvalWords } from './approval-texts.ts'
 import './cards.css'
 import './texts.ts'
 import { visibleRequest } from './visible-request.ts'
@@ -51,6 +51,7 @@ export function ApprovalCard({ approval, agentName, waiting, decide }: ApprovalC
             size="sm"
             variant={at === 0 ? 'primary' : decision === 'deny' ? 'ghost' : 'secondary'}
             disabled={busy}
+            aria-description={decision === 'deny' ? undefined : approvalWords(request)}
             onClick={() => send(decision)}
           >
             {t(label)}
@@ -101,41 +102,13 @@ function approvalChoices({ pluginAccess, always }: ApprovalRequest) {
 }
 
 function ApprovalBody({ request }: { request: ApprovalRequest }) {
-  const { command, libraryAdd, input, path, reason, paths, network, pluginAccess, always } = request
-  const origin = libraryAdd && [
-    libraryAdd.author && t('approval.libraryAddAuthor', { author: libraryAdd.author }),
-    libraryAdd.license && t('approval.libraryAddLicense', { license: libraryAdd.license }),
-  ]
-  return (
-    <>
-      {command && <CodeBlock code={command} />}
-      {libraryAdd && (
-        <>
-          <p>{t('approval.libraryAddDetail', { source: libraryAdd.source })}</p>
-          <Line>{origin!.filter(Boolean).join(' · ')}</Line>
-          <Line code>{libraryAdd.url}</Line>
-        </>
-      )}
-      {input && !libraryAdd && <CodeBlock code={input} />}
-      <Line code>{path}</Line>
-      {!libraryAdd && <Line>{reason}</Line>}
-      {paths?.map((each) => (
-        <p key={`${each.access} ${each.path}`}>
-          {t(each.access === 'read' ? 'approval.readAccess' : 'approval.writeAccess')}{' '}
-          <code>{each.path}</code>
-        </p>
-      ))}
-      {network && <p>{t('approval.networkAccess')}</p>}
-      {pluginAccess ? (
-        <p>{t('pluginAccess.approveDetail', { plugin: pluginAccess.plugin })}</p>
-      ) : (
-        always && always.rules.length > 0 && <p>{coveredText(always.rules)}</p>
-      )}
-    </>
+  return approvalLines(request).map(({ text, code, isBlock }) =>
+    isBlock ? (
+      <CodeBlock key={code} code={code!} />
+    ) : (
+      <p key={`${text} ${code}`}>
+        {text} {code && <code>{code}</code>}
+      </p>
+    ),
   )
-}
-
-function Line({ code = false, children }: { code?: boolean; children: ReactNode }) {
-  if (!children) return null
-  return <p>{code ? <code>{children}</code> : children}</p>
 }

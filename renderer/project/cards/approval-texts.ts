@@ -14,8 +14,55 @@ export function approvalTitle(request: ApprovalRequest, agentName = t('approval.
   return t(`approval.${known ? kind : 'other'}Title`, { agent: agentName, tool: title ?? tool })
 }
 
+interface ApprovalLine {
+  text?: string
+  /** Verbatim, after the text. */
+  code?: string
+  isBlock?: boolean
+}
+
+/** What the person decides on, below the title. */
+export function approvalLines(request: ApprovalRequest): ApprovalLine[] {
+  const { command, libraryAdd, input, path, reason, paths = [], network, pluginAccess, always } = request
+  const origin = libraryAdd && [
+    libraryAdd.author && t('approval.libraryAddAuthor', { author: libraryAdd.author }),
+    libraryAdd.license && t('approval.libraryAddLicense', { license: libraryAdd.license }),
+  ]
+  const lines: ApprovalLine[] = [
+    { code: command, isBlock: true },
+    ...(libraryAdd
+      ? [
+          { text: t('approval.libraryAddDetail', { source: libraryAdd.source }) },
+          { text: origin!.filter(Boolean).join(' · ') },
+          { code: libraryAdd.url },
+        ]
+      : [{ code: input, isBlock: true }]),
+    { code: path },
+    { text: libraryAdd ? undefined : reason },
+    ...paths.map((each) => ({
+      text: t(each.access === 'read' ? 'approval.readAccess' : 'approval.writeAccess'),
+      code: each.path,
+    })),
+    { text: network ? t('approval.networkAccess') : undefined },
+    {
+      text: pluginAccess
+        ? t('pluginAccess.approveDetail', { plugin: pluginAccess.plugin })
+        : coveredText(always?.rules),
+    },
+  ]
+  return lines.filter(({ text, code }) => text || code)
+}
+
+/** The same for a screen reader. */
+export function approvalWords(request: ApprovalRequest): string {
+  return approvalLines(request)
+    .map(({ text = '', code = '' }) => `${text} ${code}`.trim())
+    .join('\n')
+}
+
 /** What a remembered answer also allows, by the agent's rules. */
-export function coveredText(rules: readonly string[]): string {
+function coveredText(rules: readonly string[] = []): string | undefined {
+  if (rules.length === 0) return undefined
   const covered = rules.map((rule) => {
     if (rule === '*') return t('approval.everySuch')
     if (rule.endsWith(' *')) return t('approval.commandsOf', { start: rule.slice(0, -2) })

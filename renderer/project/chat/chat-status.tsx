@@ -1,8 +1,11 @@
 import { useState } from 'react'
+import type { UserInputRequestItem } from '#shared/agent/turns.ts'
 import { agentErrorText } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
 import { markdownWords } from '../../ui/markdown/markdown-blocks.ts'
-import { approvalTitle } from '../cards/approval-texts.ts'
+import { Announcement } from '../../ui/overlays/announcement.tsx'
+import { approvalTitle, approvalWords } from '../cards/approval-texts.ts'
+import { visibleRequest } from '../cards/visible-request.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import type { WindowState } from '../window/project-window.ts'
 import { useWindowState, useWindowStates } from '../window/use-project-window.ts'
@@ -21,10 +24,14 @@ export function ChatStatus() {
   if (running && running !== followed) setFollowed(running)
   const { id, text } = useWindowStates((state) => statusOf(state, followed))
   return (
-    <div className="visually-hidden" role="status">
+    <Announcement>
       {/* A new element is announced even when its text is that of the one before. */}
-      <p key={id}>{text}</p>
-    </div>
+      <div key={id}>
+        {text?.split('\n').map((line, at) => (
+          <p key={at}>{line}</p>
+        ))}
+      </div>
+    </Announcement>
   )
 }
 
@@ -36,18 +43,33 @@ interface Status {
 /** Only a turn that this window has seen running is reported, not the end of a conversation that is opened. */
 function statusOf(state: WindowState, followed: string | undefined): Status {
   const approval = pendingApprovals(state)[0] ?? state.conversation.nativeActivity?.approvals[0]
-  if (approval) return { id: approval.requestId, text: approvalTitle(approval.request) }
+  if (approval) {
+    const request = visibleRequest(approval.request)
+    return { id: approval.requestId, text: `${approvalTitle(request)}\n${approvalWords(request)}` }
+  }
 
   const question = pendingQuestion(state)
   if (question) {
     const asked = t('chatStatus.question', { question: question.questions[0]?.prompt })
     const { requestId, autoAnswerAt } = question
-    return { id: requestId, text: autoAnswerAt ? `${asked} ${t('chatStatus.answersItself')}` : asked }
+    const text = [
+      writtenBefore(question, runningTurn(state)!),
+      asked,
+      autoAnswerAt && t('chatStatus.answersItself'),
+    ]
+    return { id: requestId, text: text.filter(Boolean).join('\n') }
   }
 
   const turn = state.conversation.turns.findLast(({ id }) => id === followed)
   if (!turn) return {}
   return { id: `${turn.id} ${turn.status}`, text: turnText(turn) }
+}
+
+/** What the agent wrote since its last question often explains the next. */
+function writtenBefore(question: UserInputRequestItem, { items }: ShownTurn): string {
+  const before = items.slice(0, items.indexOf(question))
+  const last = before.findLast(({ type }) => type === 'agentMessage' || type === 'userInputRequest')
+  return last?.type === 'agentMessage' ? markdownWords(last.text) : ''
 }
 
 function turnText({ status, items }: ShownTurn): string {

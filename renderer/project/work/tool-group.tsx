@@ -46,7 +46,6 @@ export const ToolGroup = memo(function ToolGroup({ tools, thinking, stopped }: T
               text={text}
               title={text}
               active={running !== undefined || thinkingOnly}
-              role={thinkingOnly ? 'status' : undefined}
             />
           </>
         }

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState, useLayoutEffect } from 'react'
 import { keepSelection } from '../behavior/editor-selection.ts'
+import { silenceOldNews } from './live-regions.ts'
 
 /** The root elements of the open modals, in the order in which they opened. */
 export const openModals: HTMLElement[] = []
@@ -101,7 +102,10 @@ function makeBackgroundInert() {
   const top = layers.findLastIndex((layer) => openModals.some((modal) => layer.contains(modal)))
   for (const [at, layer] of layers.entries()) {
     if (at >= top && !inertLayers.delete(layer)) continue
-    if (at < top && !layer.inert) inertLayers.add(layer)
+    if (at < top && !layer.inert) {
+      inertLayers.add(layer)
+      silenceOldNews(layer)
+    }
     layer.inert = at < top
   }
 }

@@ -37,7 +37,7 @@ export function ComposerStatus({ usage }: { usage: ContextUsage | undefined }) {
     },
   }
   return (
-    <span className="composer-status" role="status" aria-label={t('composerStatus.label')}>
+    <span className="composer-status" role="group" aria-label={t('composerStatus.label')}>
       <button
         ref={ring}
         type="button"

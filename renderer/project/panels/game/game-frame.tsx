@@ -92,7 +92,7 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
       )}
       <LeaveGameHint frame={frame} />
       {problem && (
-        <section className="preview-diagnostic" role="alert">
+        <section className="preview-diagnostic" role="alert" data-native-preview-overlay>
           <strong>{t(problem.title)}</strong>
           <p>{t(problem.hint)}</p>
           <div className="preview-diagnostic-actions">

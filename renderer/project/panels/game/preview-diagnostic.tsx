@@ -45,7 +45,7 @@ export function PreviewDiagnosticPanel(props: PreviewDiagnosticPanelProps) {
     await navigator.clipboard.writeText(message).catch(() => setFailedCopy(message))
   }
   return (
-    <section className="preview-diagnostic" role="alert">
+    <section className="preview-diagnostic" role="alert" data-native-preview-overlay>
       <strong>{t(`workspace.${HEADINGS[kind]}`)}</strong>
       <small>{diagnosticPlace(diagnostic)}</small>
       <Collapsible title={t('common.errorDetails')}>

@@ -128,7 +128,7 @@ export function PreviewStage({ game, revision, pausedAfterRecovery }: PreviewSta
         />
       )}
       {player.error && (
-        <p className="preview-player-error" role="alert">
+        <p className="preview-player-error" role="alert" data-native-preview-overlay>
           {player.error}
         </p>
       )}

@@ -3,6 +3,7 @@ import { usesModel3DPresets } from '#shared/media/model3d/model3d-presets.ts'
 import { t } from '../../../i18n/translate.ts'
 import { SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
+import { Announcement } from '../../../ui/overlays/announcement.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
 import { ConnectionFields } from './connection-fields.tsx'
 import './custom-provider-dialog.css'
@@ -84,6 +85,7 @@ function useCustomProviderForm({ initialFocus = 'name', onClose, ...options }: C
       ) : (
         <ModelChoiceList provider={provider} idField={idField} />
       )}
+      <Announcement>{step === 'models' && listingText(provider)}</Announcement>
       {formError && (
         <p className="custom-provider-error" role="alert">
           {formError}
