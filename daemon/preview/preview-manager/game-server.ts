@@ -31,7 +31,7 @@ const WATCHES_ITSELF = /^(?:--?(?:watch|hot|reload)\b.*|watch)$/
 const FILE_SERVER = /^(?:serve|http-server|sirv)\b|-m http\.server/
 /** Data that a program is given, and what its own script has built. */
 const NO_SOURCE = /(?:^|\/)(?:dist|build)\/|\.(?!(?:[cm]?[jt]sx?|py)$)\w+$/
-const IMPORT = /\b(?:from|import|require)\s*\(?\s*(["'`])(\.{1,2}\/[^"'`]+)\1/g
+const IMPORT = /\b(?:from|import|require)\s*(?:\(\s*)?(["'`])(\.{1,2}\/[^"'`]+)\1/g
 const ENDINGS = ['', '.js', '.ts', '.mjs', '.cjs', '.json', '/index.js', '/index.ts']
 const MAX_SOURCES = 500
 const MAX_SOURCE_BYTES = 1024 * 1024

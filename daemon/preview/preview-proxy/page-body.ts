@@ -22,10 +22,10 @@ export async function readBody(answer: IncomingMessage): Promise<{ start: Buffer
 export function insertBridge(body: Buffer, source: string): Buffer {
   // One character for each byte, so that a page keeps its encoding.
   const html = body.toString('latin1')
-  const nonce = /<script\s(?:[^>]*?\s)?nonce=("[^"]*"|'[^']*')/i.exec(html)?.[1]
+  const nonce = /<script\s(?:[^<>]*?\s)?nonce=("[^"]*"|'[^']*')/i.exec(html)?.[1]
   const tag = `<script ${nonce ? `nonce=${nonce} ` : ''}src="${source}"></script>`
   // Anything before the doctype would put the page into quirks mode.
-  const place = /<head(?:\s[^>]*)?>/i.exec(html) ?? /^\s*<!doctype[^>]*>/i.exec(html)
+  const place = /<head(?:\s[^<>]*)?>/i.exec(html) ?? /^\s*<!doctype[^>]*>/i.exec(html)
   const index = place ? place.index + place[0].length : 0
   return Buffer.from(html.slice(0, index) + tag + html.slice(index), 'latin1')
 }

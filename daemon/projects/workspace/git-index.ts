@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { NotAFileError } from '../../core/files/bounded-read.ts'
 
 const HEADER_BYTES = 12
 /** An entry's stats, object id and flags, which its path follows. */
@@ -23,7 +24,7 @@ export function readGitIndex({ workspace, known }: IndexRequest): { stamp: strin
   let stamp = ''
   try {
     const file = indexFile(workspace)
-    const { ino, size, mtimeMs, ctimeMs } = statSync(file)
+    const { ino, size, mtimeMs, ctimeMs } = fileStatus(file)
     stamp = [ino, size, mtimeMs, ctimeMs].join(' ')
     return stamp === known ? { stamp } : { stamp, paths: indexedPaths(readFileSync(file)) }
   } catch {
@@ -34,9 +35,17 @@ export function readGitIndex({ workspace, known }: IndexRequest): { stamp: strin
 function indexFile(workspace: string): string {
   const git = join(workspace, '.git')
   if (statSync(git).isDirectory()) return join(git, 'index')
+  fileStatus(git)
   // A worktree and a submodule have a file that names their folder.
   const [, folder] = /^gitdir: (.+)/.exec(readFileSync(git, 'utf8'))!
   return join(resolve(workspace, folder!), 'index')
+}
+
+/** Throws for a pipe or a device: reading one would block the whole process. */
+function fileStatus(path: string) {
+  const status = statSync(path)
+  if (!status.isFile()) throw new NotAFileError(`${path} is not a file`)
+  return status
 }
 
 function indexedPaths(index: Buffer): string[] {
@@ -59,6 +68,7 @@ function indexedPaths(index: Buffer): string[] {
       kept = last.length - removed
     }
     const end = index.indexOf(0, at)
+    if (end === -1) throw new Error('The index is cut off')
     const rest = index.subarray(at, end)
     last = kept > 0 ? Buffer.concat([last.subarray(0, kept), rest]) : rest
     // Other versions fill each entry with one to eight zeros, to a multiple of eight bytes.

@@ -51,6 +51,16 @@ test.each<{ game: string; files: Record<string, string>; tracked?: string[]; own
     tracked: ['dist/main.js', 'out/.gitkeep'],
     own: ['dist'],
   },
+  {
+    game: 'with a large generated table',
+    files: { 'index.html': '<script src="table.js"></script>', 'table.js': 't=5;'.repeat(250_000) },
+    own: [],
+  },
+  {
+    game: 'whose git index is cut off',
+    files: { '.git/index': `DIRC\0\0\0\x02${'x'.repeat(200)}` },
+    own: [],
+  },
 ])('a game $game keeps its own files in $own', async ({ files, tracked, own }) => {
   const workspace = await temporaryFolder()
   for (const [path, text] of Object.entries({ ...OUTPUT, ...files })) {
@@ -62,4 +72,12 @@ test.each<{ game: string; files: Record<string, string>; tracked?: string[]; own
     execFileSync('git', ['add', ...tracked], { cwd: workspace })
   }
   expect(await readOwnBuildFolders(workspace)).toEqual(own)
+})
+
+test.each(['.git', '.git/index'])('a pipe at %s is not read', async (path) => {
+  const workspace = await temporaryFolder()
+  await mkdir(dirname(join(workspace, path)), { recursive: true })
+  await mkdir(join(workspace, 'dist'))
+  execFileSync('mkfifo', [join(workspace, path)])
+  expect(await readOwnBuildFolders(workspace)).toEqual([])
 })

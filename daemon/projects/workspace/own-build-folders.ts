@@ -15,7 +15,7 @@ const BUILD_TOOL =
 const BUNDLER = /^(?:tsc|webpack|rollup|esbuild|browserify)\b/
 const PAGE_PACKAGE = /html|copy/
 /** A path in quotes, in an attribute without them, or in a stylesheet's "url(…)". */
-const TEXT_FILE = /["'`(=]\s*([^"'`()<>\s:?#]+\.(?:m?js|css|json))\b/g
+const TEXT_FILE = /["'`(=]\s*([^"'`()=<>\s:?#]+\.(?:m?js|css|json))\b/g
 const MAX_FILES = 500
 const MAX_FILE_BYTES = 1024 * 1024
 
