@@ -13,7 +13,14 @@ import type { GitError } from './run-git.ts'
 type Changes = Map<string, WorkspaceGitChange>
 
 const DIFF_ARGS = ['diff', '--raw', '-z', '--no-abbrev', '--no-renames', '--no-ext-diff', '--no-textconv']
+/**
+ * In a copied repository git reads every file again. It remembers them only if it may finish, so with less time a large
+ * one could never be read. A list of 8 MB names about 100,000 files.
+ */
+const WHOLE_REPOSITORY = { timeout: 10 * 60_000, maxOutput: 256 * 1024 * 1024 }
 const UNTRACKED_AT_ONCE = 8
+/** Of more new files the lines aren't counted, which takes a millisecond for each. */
+const MAX_COUNTED_FILES = 5_000
 const REGULAR_FILE = ['100644', '100755']
 const SYMBOLIC_LINK = '120000'
 const { compare } = new Intl.Collator()
@@ -25,8 +32,8 @@ export async function readChanges(repository: Repository, path?: string): Promis
   const only = path === undefined ? [] : [path]
   const [compared, listed, unmerged] = await Promise.all([
     diff(repository, baseline, '--', ...only),
-    git(['ls-files', '--others', '--exclude-standard', '-z', '--', ...only]),
-    git(['ls-files', '--unmerged', '-z', '--', ...only]),
+    git(['ls-files', '--others', '--exclude-standard', '-z', '--', ...only], WHOLE_REPOSITORY),
+    git(['ls-files', '--unmerged', '-z', '--', ...only], WHOLE_REPOSITORY),
   ])
   const changes = parseChanges(compared)
   // Against a commit, git reports a file with a merge conflict as merely modified.
@@ -39,7 +46,7 @@ export async function readChanges(repository: Repository, path?: string): Promis
   const files = splitOutput(listed).filter((entry) => !entry.endsWith('/'))
   await mapConcurrent(files, UNTRACKED_AT_ONCE, async (untracked) => {
     if (changes.get(untracked)?.kind !== 'removed') {
-      const lines = await countLines(root, untracked)
+      const lines = files.length <= MAX_COUNTED_FILES && (await countLines(root, untracked))
       changes.set(untracked, { path: untracked, kind: 'added', untracked: true, ...(lines && { lines }) })
       return
     }
@@ -60,9 +67,9 @@ async function emptyTree({ git }: Repository) {
 function diff({ git, isTrusted }: Repository, ...args: string[]) {
   // Looking into a submodule would run programs named in its own git config.
   const options = [...DIFF_ARGS, ...(isTrusted ? [] : ['--ignore-submodules=dirty']), ...args]
-  return git(options.toSpliced(1, 0, '--numstat')).catch((error: GitError) => {
+  return git(options.toSpliced(1, 0, '--numstat'), WHOLE_REPOSITORY).catch((error: GitError) => {
     // Git counts no lines at all when this account may not read one of the files.
-    if (error.stderr.includes('Permission denied')) return git(options)
+    if (error.stderr.includes('Permission denied')) return git(options, WHOLE_REPOSITORY)
     throw error
   })
 }

@@ -4,6 +4,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { projectEngaged } from '#shared/projects/project-runtime.ts'
 import type { WorkspaceGitChanges, WorkspaceGitFile } from '#shared/projects/workspace-git.ts'
 import { isMissing } from '../../../core/files/if-missing.ts'
+import { sharedRun } from '../../../core/shared-run.ts'
 import { decodeText, MAX_FILE_BYTES, readWorkspaceFile } from '../read-file.ts'
 import { WorkspaceError } from '../resolve.ts'
 import { readChanges } from './changes.ts'
@@ -11,9 +12,21 @@ import { findRepository, type Repository } from './repository.ts'
 
 type Project = Pick<ProjectRecord, 'workspacePath' | 'origin' | 'engagedAt'>
 
+/** Reading a large repository can take minutes, in which the window asks again whenever a file changes. */
+const reads = new Map<string, () => Promise<WorkspaceGitChanges>>()
+
 /** What changed since the last commit, if the workspace is a repository of its own. */
-export async function listWorkspaceGitChanges(project: Project): Promise<WorkspaceGitChanges> {
-  const repository = await findRepository(project.workspacePath, projectEngaged(project))
+export function listWorkspaceGitChanges(project: Project): Promise<WorkspaceGitChanges> {
+  const { workspacePath } = project
+  const isTrusted = projectEngaged(project)
+  const key = JSON.stringify([workspacePath, isTrusted])
+  const read = reads.get(key) ?? sharedRun(() => listChanges(workspacePath, isTrusted))
+  reads.set(key, read)
+  return read()
+}
+
+async function listChanges(workspacePath: string, isTrusted: boolean): Promise<WorkspaceGitChanges> {
+  const repository = await findRepository(workspacePath, isTrusted)
   if (!repository) return { available: false, changes: [] }
   const { head } = repository
   return { available: true, ...(head && { head }), changes: await readChanges(repository) }

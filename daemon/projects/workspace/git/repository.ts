@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { runGit, type GitError } from './run-git.ts'
+import { runGit, type GitError, type GitOptions } from './run-git.ts'
 
 /** The workspace as the top folder of a repository. */
 export interface Repository {
@@ -8,7 +8,7 @@ export interface Repository {
   head?: string
   /** Whether git may run the programs that the repository itself names. */
   isTrusted: boolean
-  git: (args: string[], options?: { maxOutput?: number }) => Promise<Buffer>
+  git: (args: string[], options?: Omit<GitOptions, 'variables'>) => Promise<Buffer>
 }
 
 const NO_REPOSITORY = /not a git repository|cannot use bare repository/

@@ -3,7 +3,8 @@ import { execFile } from 'node:child_process'
 const TIMEOUT = 10_000
 const MAX_OUTPUT = 8 * 1024 * 1024
 
-interface GitOptions {
+export interface GitOptions {
+  timeout?: number
   maxOutput?: number
   /** For git's environment. */
   variables?: Record<string, string>
@@ -32,7 +33,7 @@ const READ_ONLY = [
 export function runGit(
   folder: string,
   args: string[],
-  { maxOutput = MAX_OUTPUT, variables = {} }: GitOptions = {},
+  { timeout = TIMEOUT, maxOutput = MAX_OUTPUT, variables = {} }: GitOptions = {},
 ): Promise<Buffer> {
   const inherited = Object.entries(process.env).filter(([name]) => !name.toUpperCase().startsWith('GIT_'))
   return new Promise((resolve, reject) => {
@@ -47,7 +48,7 @@ export function runGit(
           LC_ALL: 'C',
         },
         encoding: 'buffer',
-        timeout: TIMEOUT,
+        timeout,
         maxBuffer: maxOutput,
         windowsHide: true,
       },
