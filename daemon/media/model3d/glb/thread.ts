@@ -1,4 +1,5 @@
 import {
+  GLB_BUFFER,
   Logger,
   Primitive,
   WebIO,
@@ -10,9 +11,9 @@ import {
 import { ALL_EXTENSIONS } from '@gltf-transform/extensions'
 import draco from 'draco3dgltf'
 import { MeshoptDecoder, MeshoptEncoder } from 'meshoptimizer'
+import { checkClaims } from '#shared/media/model3d/model-claims.ts'
 import type { Model3DInspection } from '#shared/media/model3d/model3d-catalog.ts'
 import { serveThread } from '../../../core/threads.ts'
-import { checkClaims } from './claims.ts'
 import { addAnimationClips } from './merge-animations.ts'
 
 /** A quarter turn about +Y, which takes +X to +Z. */
@@ -78,7 +79,8 @@ async function read(file: ArrayBuffer): Promise<Document> {
 
 async function parse(file: ArrayBufferLike): Promise<JSONDocument> {
   const parsed = await io.binaryToJSON(new Uint8Array(file))
-  checkClaims(parsed)
+  const { json, resources } = parsed
+  checkClaims(json, (buffer) => resources[buffer?.uri ?? GLB_BUFFER]?.byteLength ?? 0)
   return parsed
 }
 

@@ -5,6 +5,7 @@ import { Button } from '../../../ui/kit/button.tsx'
 import { Select } from '../../../ui/kit/select.tsx'
 import { Spinner } from '../../../ui/kit/waiting.tsx'
 import { useInView } from '../use-near-viewport.ts'
+import { checkModel } from './check-model.ts'
 import { queueModelLoad } from './model-load-queue.ts'
 import './model-preview.css'
 import { isModelViewerLoaded, loadModelViewer, type ModelViewer } from './model-viewer-module.ts'
@@ -49,7 +50,8 @@ function SourcePreview({
   const [area, setArea] = useState<HTMLElement | null>(null)
   const { granted, settle } = useLoadSlot(area, autoPlay, thumbnail)
   const [viewer, setViewer] = useState<ModelViewer | null>(null)
-  const { loaded, progress, error } = useViewerEvents(viewer, settle, thumbnail)
+  const check = useModelCheck(source, granted, settle, thumbnail)
+  const { loaded, progress, error = check.error } = useViewerEvents(viewer, settle, thumbnail)
   const [clip, setClip] = useState<string>()
   const [playing, setPlaying] = useState(autoPlay)
   usePlaying(viewer, playing && controls && !error)
@@ -71,7 +73,7 @@ function SourcePreview({
   const clips = loaded && controls && !error ? viewer!.availableAnimations : []
   return (
     <div ref={setArea} className="model-preview" style={{ minHeight }}>
-      {granted && (
+      {check.passed && (
         <model-viewer
           ref={setViewer}
           src={source}
@@ -170,6 +172,34 @@ function useLoadSlot(area: HTMLElement | null, priority: boolean, thumbnail: Thu
   }, [near, priority, thumbnail])
   const [settle] = useState(() => () => release.current?.())
   return { granted, settle }
+}
+
+/** Keeps a model that would freeze the window from the viewer. */
+function useModelCheck(
+  source: string,
+  granted: boolean,
+  settle: () => void,
+  thumbnail: ThumbnailCapture | undefined,
+) {
+  const [check, setCheck] = useState<{ passed: boolean; error?: string }>({ passed: false })
+  useEffect(() => {
+    if (!granted) return
+    let isHere = true
+    checkModel(source).then(
+      () => isHere && setCheck({ passed: true }),
+      (error: unknown) => {
+        if (!isHere) return
+        console.error('3D model refused', error)
+        settle()
+        thumbnail?.failed()
+        setCheck({ passed: false, error: t('modelPreview.displayFailed') })
+      },
+    )
+    return () => {
+      isHere = false
+    }
+  }, [source, granted, settle, thumbnail])
+  return check
 }
 
 interface ViewerError {

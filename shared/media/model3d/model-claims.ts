@@ -1,20 +1,32 @@
-import { Accessor, GLB_BUFFER, type GLTF, type JSONDocument } from '@gltf-transform/core'
+import type { GLTF } from '@gltf-transform/core'
 
 /** Ten times the largest file, which leaves room for compressed geometry. */
 const MAX_DECODED_BYTES = 1_000_000_000
-/** The library takes kilobytes for each node, accessor or channel, which costs the file three bytes. */
+/** A library takes kilobytes for each node, accessor or channel, which costs the file three bytes. */
 const MAX_OBJECTS = 500_000
 const MESHOPT_EXTENSIONS = ['EXT_meshopt_compression', 'KHR_meshopt_compression']
+const COMPONENTS: Record<string, number> = {
+  SCALAR: 1,
+  VEC2: 2,
+  VEC3: 3,
+  VEC4: 4,
+  MAT2: 4,
+  MAT3: 9,
+  MAT4: 16,
+}
+const COMPONENT_BYTES: Record<number, number> = { 5120: 1, 5121: 1, 5122: 2, 5123: 2, 5125: 4, 5126: 4 }
+
+/** How many bytes a buffer of the file really has. */
+type BufferSize = (buffer?: GLTF.IBuffer) => number
 
 // The types here are only what a file claims: a wrong one throws, or gives NaN, which fails every comparison.
 
-/** Throws for a file that would make the library allocate without bound, read past its data, or loop for ever. */
-export function checkClaims(file: JSONDocument) {
-  const { json } = file
+/** Throws for a model that would make a library allocate without bound, read past its data, or loop for ever. */
+export function checkClaims(json: GLTF.IGLTF, bufferSize: BufferSize) {
   if (!(countObjects(json) <= MAX_OBJECTS)) throw new Error('Model has too many parts')
   const { accessors = [], bufferViews = [], images = [], nodes = [] } = json
   const decodedBytes = sum([
-    ...bufferViews.map((view) => decompressedBytes(view, file)),
+    ...bufferViews.map((view) => viewBytes(view, json.buffers, bufferSize)),
     ...accessors.map((accessor) => accessorBytes(accessor, bufferViews)),
     ...images.map(({ bufferView }) =>
       bufferView === undefined ? 0 : size(bufferViews[bufferView]?.byteLength),
@@ -33,22 +45,21 @@ function countObjects(json: GLTF.IGLTF): number {
   ])
 }
 
-/** What the library allocates for a view: nothing for a plain one, which must lie inside the file. */
-function decompressedBytes(view: GLTF.IBufferView, { json, resources }: JSONDocument): number {
+/** What a library allocates for a view: nothing for a plain one, which must lie inside the file. */
+function viewBytes(view: GLTF.IBufferView, buffers: GLTF.IBuffer[] = [], bufferSize: BufferSize): number {
   const compressed = MESHOPT_EXTENSIONS.flatMap(
     (name) => (view.extensions?.[name] as { count: number; byteStride: number } | undefined) ?? [],
   )
   if (compressed.length > 0)
     return sum(compressed.map(({ count, byteStride }) => size(count) * size(byteStride)))
 
-  const data = resources[json.buffers?.[view.buffer]?.uri ?? GLB_BUFFER]
-  if (size(view.byteOffset ?? 0) + size(view.byteLength) > (data?.byteLength ?? 0)) throw missingData()
+  const available = bufferSize(buffers[view.buffer])
+  if (size(view.byteOffset ?? 0) + size(view.byteLength) > available) throw missingData()
   return 0
 }
 
 function accessorBytes(accessor: GLTF.IAccessor, views: GLTF.IBufferView[]): number {
-  const elementBytes =
-    Accessor.getElementSize(accessor.type) * Accessor.getComponentSize(accessor.componentType)
+  const elementBytes = size(COMPONENTS[accessor.type]) * size(COMPONENT_BYTES[accessor.componentType])
   const count = size(accessor.count)
   if (size(accessor.sparse?.count ?? 0) > count) throw missingData()
   if (accessor.bufferView !== undefined) {
