@@ -77,8 +77,8 @@ addTexts({
     stoppedManual: ['You stopped the game.', '你已停止游戏。'],
     stoppedIdle: ['The game stopped because nobody was playing.', '由于无人游玩，游戏已停止。'],
     fromElsewhere: [
-      'This project came from elsewhere. Its code runs once you start the game or send a message.',
-      '此项目来自外部。启动游戏或发送消息后才会运行其代码。',
+      'This project came from elsewhere. Its code runs once you start the game, send a message, export a web build or publish.',
+      '此项目来自外部。启动游戏、发送消息、导出网页版或发布后才会运行其代码。',
     ],
     startChanged: [
       'A plugin changed what runs when the game starts, so the game waits for you.',
