@@ -16,7 +16,7 @@ import { ArrowDownIcon, WarningIcon } from '../ui/icons/icon-set.tsx'
 import { Button } from '../ui/kit/button.tsx'
 import { EmptyState } from '../ui/kit/messages.tsx'
 import { LoadingState } from '../ui/kit/waiting.tsx'
-import { useToast } from '../ui/overlays/toast.tsx'
+import { useLongWork, useToast } from '../ui/overlays/toast.tsx'
 import { useMarkConversationViewed } from '../widgets/attention/use-mark-viewed.ts'
 import { panelLabel } from '../widgets/panel-layout/panels.ts'
 import { ChatInput } from './chat/chat-input.tsx'
@@ -77,11 +77,13 @@ interface ProjectShellProps {
 export function ProjectShell(props: ProjectShellProps) {
   const { projectId, conversationId, onOpenConversation } = props
   const toast = useToast()
+  const followWork = useLongWork()
   const [projectWindow] = useState(
     () =>
       new ProjectWindow(projectId, {
         conversationId,
         toast,
+        followWork,
         openConversation: onOpenConversation,
         showPanel: () => {},
         showPanelBriefly: () => ({ body: document.body, restore: () => {} }),
@@ -184,10 +186,12 @@ function ShellWindow({
   )
 
   const toast = useToast()
+  const followWork = useLongWork()
   useLayoutEffect(() => {
     projectWindow.setHost({
       conversationId,
       toast,
+      followWork,
       openConversation: onOpenConversation,
       showPanel: (panel) => layout?.show(panel),
       showPanelBriefly: (panel) => ({ body: nodes.of(panel).body, restore: layout!.showBriefly(panel) }),

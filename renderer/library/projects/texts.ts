@@ -21,6 +21,8 @@ addTexts({
     importArchive: ['Import a ZIP file…', '导入 ZIP 文件…'],
     importHint: ['A project that was exported', '曾经导出的项目'],
     importing: ['Importing…', '正在导入…'],
+    importingFile: ['Importing “{{name}}”…', '正在导入“{{name}}”…'],
+    importedFile: ['Imported “{{name}}”', '已导入“{{name}}”'],
     importDropHint: [
       'Drop one folder or ZIP file to open it as a project',
       '拖放一个文件夹或 ZIP 文件，作为项目打开',

@@ -9,6 +9,7 @@ import {
   resolveProjectFolder,
   type ProjectFolder,
 } from '../../start/new-game/project-folder.ts'
+import { useLongWork } from '../../ui/overlays/toast.tsx'
 import { hasDraggedFiles } from '../../widgets/composer/attachments/dropped-files.ts'
 import './texts.ts'
 import '../../start/new-game/texts.ts'
@@ -22,6 +23,7 @@ interface ImportTargets {
 
 /** Takes in projects from ZIP files and folders, chosen or dropped on the page. */
 export function useProjectImport({ reload, openProject, createFrom }: ImportTargets) {
+  const follow = useLongWork()
   const [notice, setNotice] = useState<string>()
   const [importing, setImporting] = useState(false)
   const isImporting = useRef(false)
@@ -35,7 +37,11 @@ export function useProjectImport({ reload, openProject, createFrom }: ImportTarg
     setImporting(true)
     setNotice(undefined)
     try {
-      await uploadProjectArchive(file)
+      const { name } = file
+      const running = t('projects.importingFile', { name })
+      await follow({ subject: name, running, done: t('projects.importedFile', { name }) }, () =>
+        uploadProjectArchive(file),
+      )
       reload()
     } catch (error) {
       setNotice(errorText(error))

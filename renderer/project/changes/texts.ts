@@ -68,6 +68,10 @@ addTexts({
     },
     truncated: ['Only the first part of this large file is compared.', '文件较大，仅比较开头部分。'],
     undo: ['Undo', '撤销'],
+    undoing: ['Undoing the changes…', '正在撤销更改…'],
+    undoDone: ['Undo finished', '撤销已完成'],
+    reapplying: ['Reapplying the changes…', '正在重新应用更改…'],
+    reapplyDone: ['Reapply finished', '重新应用已完成'],
     undoChanges: ['Undo changes', '撤销更改'],
     undoRest: ['Undo the rest', '撤销其余更改'],
     unfinished: {

@@ -5,6 +5,7 @@ import { getBoard, getCanvasWorkspace } from '../../canvas/client/canvas-request
 import { untitledNodes } from '../../canvas/nodes/untitled-nodes.ts'
 import { boardName } from '../../canvas/workspace/board-name.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
+import { projectName } from '../../client/project-name.ts'
 import {
   getCheckpointChanges,
   getCheckpointFile,
@@ -63,7 +64,15 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
       try {
         await projectWindow.savePanel?.()
         const request = direction === 'undo' ? undoCheckpoint : reapplyCheckpoint
-        const result = await request(projectId, conversationId, checkpointId, conflicts, expected)
+        const { project } = projectWindow.conversation
+        const texts = {
+          subject: project ? projectName(project) : '',
+          running: t(direction === 'undo' ? 'checkpoints.undoing' : 'checkpoints.reapplying'),
+          done: t(direction === 'undo' ? 'checkpoints.undoDone' : 'checkpoints.reapplyDone'),
+        }
+        const result = await projectWindow.host.followWork(texts, () =>
+          request(projectId, conversationId, checkpointId, conflicts, expected),
+        )
         return { status: 'done', ...result }
       } catch (error) {
         if (error instanceof ApiError && error.status === 409 && error.conflicts) {

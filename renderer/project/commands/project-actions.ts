@@ -29,7 +29,13 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     if (isCancelled()) return
     const suffix = kind === 'web' ? ` (${t('workspace.webBuildSuffix')})` : ''
     const fileName = `${projectName(project)}${suffix}.zip`
-    const saved = await saveServiceDownload(kind, project.id, fileName, kind === 'web' ? version : undefined)
+    const running = t('workspace.exporting', { fileName })
+    const saved = await projectWindow.host.followWork({ subject: fileName, running }, () =>
+      saveServiceDownload(kind, project.id, fileName, kind === 'web' ? version : undefined).catch((error) => {
+        if (isCancelled()) return undefined
+        throw error
+      }),
+    )
     if (!saved) return
     // The application's window shows no downloads of its own.
     const toast = { title: t('workspace.exported', { fileName }), tone: 'success' } as const

@@ -12,6 +12,7 @@ addTexts({
     openLinkTitle: ['Open this link?', '打开此链接？'],
   },
   workspace: {
+    exporting: ['Exporting “{{fileName}}”…', '正在导出“{{fileName}}”…'],
     exported: ['Exported “{{fileName}}”', '已导出“{{fileName}}”'],
     buildFailed: ['The web build failed', '网页版构建失败'],
     cancelExport: ['Cancel the export', '取消导出'],

@@ -9,7 +9,7 @@ import type { PreviewPick } from '#shared/preview/preview-element-context.ts'
 import { errorText } from '../../client/api-error.ts'
 import { notifyPluginsChanged } from '../../client/plugin-changes.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
-import type { useToast } from '../../ui/overlays/toast.tsx'
+import type { FollowWork, useToast } from '../../ui/overlays/toast.tsx'
 import { NO_CAPABILITIES } from '../../widgets/composer/mentions/capabilities.ts'
 import type { PanelId } from '../../widgets/panel-layout/panels.ts'
 import {
@@ -119,6 +119,7 @@ interface WindowHost {
   showPanelBriefly: (panel: PanelId) => { body: HTMLElement; restore: () => void }
   followLatest: () => void
   toast: ReturnType<typeof useToast>
+  followWork: FollowWork
 }
 
 export class ProjectWindow {

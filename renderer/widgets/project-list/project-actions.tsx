@@ -2,8 +2,11 @@ import { useState, type ReactNode } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { errorText } from '../../client/api-error.ts'
 import { deleteProject, duplicateProject, renameProject } from '../../client/requests/projects.ts'
+import { t } from '../../i18n/translate.ts'
+import { useLongWork } from '../../ui/overlays/toast.tsx'
 import { RemoveProjectDialog } from './remove-project-dialog.tsx'
 import { RenameDialog } from './rename-dialog.tsx'
+import './texts.ts'
 
 export interface ProjectActions {
   rename: () => void
@@ -23,6 +26,7 @@ export function useProjectActions(afterChange: () => Promise<void> | void): Proj
   const [renaming, setRenaming] = useState<ProjectRecord>()
   const [removing, setRemoving] = useState<ProjectRecord>()
   const [error, setError] = useState<string>()
+  const follow = useLongWork()
 
   const run = async (change: () => Promise<unknown>) => {
     setError(undefined)
@@ -42,11 +46,16 @@ export function useProjectActions(afterChange: () => Promise<void> | void): Proj
     setRemoving(undefined)
     void run(async () => setError(await deleteProject(project.id)))
   }
+  const duplicate = ({ id, name }: ProjectRecord) => {
+    const running = t('projectCard.duplicatingName', { name })
+    const done = t('projectCard.duplicatedName', { name })
+    void run(async () => setError(await follow({ subject: name, running, done }, () => duplicateProject(id))))
+  }
   return {
     error,
     actionsFor: (project) => ({
       rename: () => setRenaming(project),
-      duplicate: () => void run(async () => setError(await duplicateProject(project.id))),
+      duplicate: () => duplicate(project),
       remove: () => setRemoving(project),
     }),
     dialogs: (

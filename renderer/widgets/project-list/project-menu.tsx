@@ -7,15 +7,19 @@ import { t } from '../../i18n/translate.ts'
 import { MoreIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { PopoverMenu, type MenuItem } from '../../ui/overlays/menu.tsx'
-import { useToast } from '../../ui/overlays/toast.tsx'
+import { useLongWork, useToast } from '../../ui/overlays/toast.tsx'
 import type { ProjectActions } from './project-actions.tsx'
 import './texts.ts'
 
 /** Returns a function that saves a project's archive. False when the person closed the save dialog. */
 export function useProjectExport() {
   const toast = useToast()
+  const follow = useLongWork()
   return async ({ id, name }: Pick<ProjectRecord, 'id' | 'name'>): Promise<boolean> => {
-    const saved = await saveServiceDownload('project', id, `${name}.zip`)
+    const running = t('projectCard.exportingName', { name })
+    const saved = await follow({ subject: name, running }, () =>
+      saveServiceDownload('project', id, `${name}.zip`),
+    )
     if (saved?.missing) toast({ title: name, description: saved.missing, tone: 'warning', stays: true })
     return saved !== undefined
   }
@@ -29,11 +33,17 @@ export function useProjectActionsMenu(
 ): { items: MenuItem[] | undefined; error: string | undefined } {
   const action = useAction((failure) => cleanBridgeError(failure).message)
   const exportProjectZip = useProjectExport()
+  const toast = useToast()
   const exporting = action.running === 'export'
   const bridge = desktopBridge()
 
   const openFolder = () => void action.run(() => bridge!.openProjectFile!(project.id, '.', 'default'))
-  const exportZip = () => void action.run(() => exportProjectZip(project), 'export')
+  const exportZip = () =>
+    void action.run(async () => {
+      const { name } = project
+      if (await exportProjectZip(project))
+        toast({ title: t('projectCard.exportedName', { name }), tone: 'success' })
+    }, 'export')
   const items = actions && [
     { label: t('projectCard.openItem'), onSelect: open },
     { label: t('common.rename'), onSelect: actions.rename },
