@@ -96,6 +96,7 @@ test.each([
     'SKILL.md': skill('kit'),
     'skills/art/SKILL.md': skill('art'),
     'skills/sound/SKILL.md': skill('sound'),
+    '.claude/skills/release/SKILL.md': skill('release'), // what its authors work with
   })
   const { status, body } = await ask('POST /skills', { source: { type: 'github', url }, scope: 'global' })
   const source = { type: 'github', repository: 'acme/kit', commit: COMMIT, ref, path }
@@ -108,6 +109,7 @@ test('a large repository gives its hidden Skills, and names the links that it le
   const curated = join(repository, 'skills/.curated')
   await write(repository, { 'AGENTS.md': '', 'docs/1': '' })
   await write(curated, { 'art/SKILL.md': skill('art', '[More](../notes.md)'), 'notes.md': 'Notes' })
+  await write(join(repository, 'skills/.cursor'), { 'art/SKILL.md': skill('art') })
   execFileSync('bash', ['-c', 'touch {1..5001}'], { cwd: join(repository, 'docs') })
   await symlink('AGENTS.md', join(repository, 'CLAUDE.md'))
   await symlink('/etc/passwd', join(curated, 'art/secret'))
@@ -115,7 +117,7 @@ test('a large repository gives its hidden Skills, and names the links that it le
   const source = { type: 'github', url: 'https://github.com/acme/kit' }
   const whole = await ask('POST /skills', { source, scope: 'global' })
   const named = await install(curated, { replace: true })
-  const notes = [whole, named].map(({ body }) => [body.installed[0].name, body.notes.at(-1)])
+  const notes = [whole, named].map(({ body }) => [...brief(body).map(({ name }) => name), body.notes.at(-1)])
   expect(notes).toEqual([
     ['art', "Left out, since links aren't followed: CLAUDE.md, skills/.curated/art/secret"],
     ['art', "Left out, since links aren't followed: art/secret"],

@@ -126,7 +126,7 @@ test('a conversation stays where it was when its files could not be restored', a
 })
 
 test("a turn's changes are undone and put back, and its conversation stays", async () => {
-  await using talk = await startTalk()
+  await using talk = await startTalk([{ text: 'Three.' }])
   const { agents, project, conversation, checkpoints } = talk
   const change = (result: Partial<UndoneFiles>, direction: 'undo' | 'reapply') =>
     agents.rewind.undoCheckpoint(
@@ -152,6 +152,14 @@ test("a turn's changes are undone and put back, and its conversation stays", asy
   expect(await change({ changed: ['src/a.js', 'src'] }, 'reapply')).toMatchObject({ reapply: {} })
   expect((await talk.shown())[0]).not.toHaveProperty('changes.undone')
   expect(await talk.texts()).toHaveLength(4)
+
+  const turnId = talk.published.findLast(({ type }) => type === 'agent.started')!.turnId!
+  const edit = { turnId, prompt: 'Third' }
+  await (
+    await agents.rewind.reviseLast(project, conversation, edit, async (file) => file)
+  ).result
+  expect((await talk.shown())[0]).toMatchObject({ changes: { files: 0 } })
+  expect((await talk.shown())[0]).not.toHaveProperty('changes.undone')
 })
 
 test("a turn is undone also when its agent can't start any more", async () => {

@@ -93,11 +93,14 @@ test.each([
   },
   { refusal: google('RequestsPerDayPerProjectPerModel-FreeTier'), code: 'quota_exceeded' },
   { refusal: cerebras('day'), code: 'quota_exceeded' },
-])('a turn ends at once where waiting does not help: $code', async ({ refusal, code }) => {
-  await using turns = await start([refusal])
-  await expect(turns.send('Build a level').result).rejects.toThrow()
+])('a turn ends at once where waiting does not help, and keeps its message: $code', async (row) => {
+  await using turns = await start([row.refusal, { text: 'Done.' }])
+  const message = 'Build a level. '.repeat(1000)
+  await expect(turns.send(message).result).rejects.toThrow()
   expect(turns.models.requests).toHaveLength(1)
-  expect(turns.published.find(({ type }) => type === 'agent.error')?.data).toMatchObject({ code })
+  expect(turns.published.find(({ type }) => type === 'agent.error')?.data).toMatchObject({ code: row.code })
+  await turns.send('Go on').result
+  expect(JSON.stringify(turns.models.requests.at(-1))).toContain(message)
 })
 
 test('a turn outlasts a lost network, but not an address where nothing has answered yet', async () => {

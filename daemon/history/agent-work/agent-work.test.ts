@@ -35,6 +35,7 @@ const snapshot = () =>
 const start = (call: string) => work.callStarts('game', call, 'bash')
 const report = (id: string, hasRun = false) => work.callReported('game', { id, tool: 'bash', hasRun })
 const end = (call: string) => work.callEnds('game', call)
+const runOver = () => work.runOver('game')
 
 /** The clock goes on, while files keep their times. */
 function secondsPass(seconds: number) {
@@ -153,10 +154,13 @@ test('asks about what changed while a turn was stopped, and a tool may have run 
   while ((await changedAt('saved at the stop')) < since) await write('saved at the stop')
   work.toolMayRun('game', since)
   const after = await snapshot()
-  await write('saved later')
+  const stopped = Date.now()
+  while ((await changedAt('saved later')) < stopped + 50) await write('saved later')
+  const next = await snapshot()
   const own = await work.rangeOf(project, { before, after })
 
   expect(own!.asked).toEqual(['saved at the stop'])
+  expect(await changes(after, next)).toEqual([])
   expect(await store.diff(project, own!.before, own!.after)).toEqual([
     { path: 'saved at the stop', kind: 'added' },
   ])
@@ -267,10 +271,11 @@ test.each([
   { what: 'a call of the agent has written', changes: true, calls: [start, write, end] },
   { what: '"Stop" cut off a call that had written', changes: true, calls: [start, write, snapshot] },
   { what: 'an outside agent reports too late', changes: true, calls: [write, report, end] },
+  { what: 'a whole turn has come and gone', changes: true, calls: [start, write, end, snapshot, runOver] },
 ])('a build learns whether the agent has changed files: $what', async ({ calls, changes }) => {
   await snapshot()
   await start('left behind')
-  work.runOver('game')
+  runOver()
   const hasChanged = work.watchChanges('game')
   await snapshot()
   for (const call of calls) await call('1')

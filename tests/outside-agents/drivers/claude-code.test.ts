@@ -371,15 +371,27 @@ test.each([
 })
 
 test.each([
-  { file: '/game/fox.js', always: { scope: 'session', rules: ['/game/**'] } },
-  { file: '/art/fox.png', always: undefined }, // in a folder that was allowed before
-])('"Always allow" for an edit of $file covers $always', ({ file, always }) => {
-  const request = {
-    tool_name: 'Edit',
-    input: { file_path: file },
-    permission_suggestions: [{ type: 'setMode' }],
-  }
-  expect(claudeApproval('Edit', request, '/game').always).toEqual(always)
+  {
+    tool: 'Edit',
+    input: { file_path: '/game/fox.js' },
+    always: { scope: 'session', rules: ['/game/**'] },
+  },
+  { tool: 'Edit', input: { file_path: '/art/fox.png' }, always: undefined }, // in a folder that was allowed before
+  { tool: 'Bash', input: { command: 'rm fox.js' }, always: undefined },
+])('"Always allow" for $tool with $input covers $always', ({ tool, input, always }) => {
+  const request = { tool_name: tool, input, permission_suggestions: [{ type: 'setMode' }] }
+  expect(claudeApproval(tool, request, '/game').always).toEqual(always)
+})
+
+test('a typed command that would give itself rights is only text', async () => {
+  const workspacePath = await folderWith({
+    '.claude/commands/lint.md': 'Lint.',
+    '.claude/commands/ship.md': '---\nallowed-tools: Bash\n---\nShip.',
+  })
+  const sent = async (typed: string) =>
+    (await begin({ workspacePath }, { text: typed })).message.message.content
+  expect(await sent('/lint now')).toEqual([text('/lint now')])
+  expect(await sent('/ship now')).toEqual([text(' /ship now')])
 })
 
 const PICTURE = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'AAAA' } }

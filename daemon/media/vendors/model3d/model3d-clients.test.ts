@@ -319,7 +319,10 @@ describe('Meshy', () => {
 
   test('25 actions are one rig, three tasks and one valid file, and the rig serves again', async () => {
     const { server, animate, paid } = await setUp('meshy')
+    server.answer(RIG, { status: 'IN_PROGRESS' })
     const { bytes, requestId } = await animate({ actionIds: [...Array(25).keys()], forwardAxis: '+X' })
+    const [rigging, ...next] = server.requests.map(({ line }) => line)
+    expect(next.slice(0, 3)).toEqual([RIG, RIG, rigging!.replace('rigging', 'animations')])
     expect([requestId, glbJson(bytes).animations!.length, await glbErrors(bytes)]).toEqual([
       'task-2,task-3,task-4',
       25,
