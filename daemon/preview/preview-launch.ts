@@ -5,23 +5,8 @@ import { isInside } from '../core/files/contained-path.ts'
 import { ifMissing } from '../core/files/if-missing.ts'
 import { LOOPBACK } from '../core/http/loopback.ts'
 import { packageManagerFromFiles } from '../core/processes/package-manager.ts'
+import { devToolArguments } from '../projects/package-scripts.ts'
 import { readManifests } from './project-dependencies/workspace-manifests.ts'
-
-type DevTool = [pattern: RegExp, options: (port: string) => string[]]
-
-const plainOptions = (port: string) => ['--host', LOOPBACK, '--port', port]
-/** How the usual development servers are told where to listen; others read it from the environment. */
-const DEV_TOOLS: DevTool[] = [
-  [/(?:^|[\s/])vite(?:\s|$)/, (port) => [...plainOptions(port), '--strictPort']],
-  [/(?:^|[\s/])next\s+(?:dev|start)(?:\s|$)/, (port) => ['--hostname', LOOPBACK, '--port', port]],
-  [/(?:^|[\s/])(?:astro|nuxt|nuxi)\s+(?:dev|start|preview)(?:\s|$)/, plainOptions],
-  [/webpack(?:-dev-server|\s+serve)/, plainOptions],
-]
-
-/** Whether a command starts a server that brings changed files into its pages by itself. */
-export function isDevTool(command: string): boolean {
-  return !/\bvite\s+build\b/.test(command) && DEV_TOOLS.some(([pattern]) => pattern.test(command))
-}
 
 /** A command or argument with the address of the game's server in it. */
 export function fillAddress(text: string, port: number): string {
@@ -31,8 +16,7 @@ export function fillAddress(text: string, port: number): string {
 /** The arguments that make a package script listen on the preview's port. The person's own arguments take precedence. */
 export function previewScriptArguments(command: string, port: number, configured?: string[]): string[] {
   if (configured) return configured.map((argument) => fillAddress(argument, port))
-  const tool = DEV_TOOLS.find(([pattern]) => pattern.test(command))
-  return tool ? tool[1](String(port)) : []
+  return devToolArguments(command, port)
 }
 
 /** The folder that owns a package's dependencies: in a monorepo one above the game's, maybe outside the project. */

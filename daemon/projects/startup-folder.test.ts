@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { projectManager } from '../../tests/support/project-manager.ts'
 import { temporaryFolder } from '../../tests/support/temporary-folder.ts'
-import { isNonServerDevCommand } from './non-server-command.ts'
+import { isNonServerDevCommand } from './package-scripts.ts'
 import { normalizePreviewPath, normalizeStartupDirectory, resolvePreviewWorkspace } from './startup-folder.ts'
 
 test.each([
@@ -63,7 +63,16 @@ test.each([
     },
     status: { mode: 'script', runnable: true, script: 'parcel', scriptName: 'serve', orServesFiles: true },
   },
-  ...['npx serve', 'tsc --watch', 'open index.html', 'electron .'].map((start) => ({
+  ...[
+    'npx serve',
+    'lite-server',
+    'cross-env PORT=80 browser-sync start --server',
+    'five-server',
+    'py -m http.server',
+    'tsc --watch',
+    'open index.html',
+    'electron .',
+  ].map((start) => ({
     name: `a page, whose script starts nothing that it needs: ${start}`,
     files: { 'index.html': '', 'package.json': JSON.stringify({ scripts: { start } }) },
     settings: {},

@@ -8,7 +8,13 @@ import { buildsWebPreview, supportsWebPreview } from '#shared/projects/project-r
 import { readProjectText } from '../core/files/bounded-read.ts'
 import { isInside } from '../core/files/contained-path.ts'
 import { ProjectWorkspaceError } from './errors.ts'
-import { isNonServerDevCommand } from './non-server-command.ts'
+import {
+  isFileServer,
+  isNonServerDevCommand,
+  isPageTool,
+  isWithoutServer,
+  startupScriptName,
+} from './package-scripts.ts'
 
 type StartupSettings = Pick<
   ProjectRecord,
@@ -35,9 +41,6 @@ export interface PreviewWorkspace extends PreviewWorkspaceStatus {
   relativePath: string
   mode: 'command' | 'static' | 'script'
 }
-
-/** Compilers, which may watch the files, and what opens the page in the person's own browser. */
-const NO_SERVER = /^(?:npx )?(?:tsc|sass|babel|webpack|open|xdg-open|start)(?:\s(?!.*\bserve)[^&|;]*)?$/
 
 /** The folder as it is stored, or `undefined` for the workspace's root and for what is no folder inside it. */
 export function normalizeStartupDirectory(value: unknown): string | undefined {
@@ -93,13 +96,13 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
     if (isChosen) return { ...folder, ...script, mode: 'script' }
     if (!page?.isFile()) {
       // Nobody expects that a bot or another program without a page runs as soon as its project is open.
-      const isWeb = WEB_TOOL.test(script.script!) || (await hasPageBelow(folder.absolutePath))
+      const isWeb = isPageTool(script.script!) || (await hasPageBelow(folder.absolutePath))
       if (isWeb) return { ...folder, ...script, mode: 'script' }
       return { ...folder, mode: 'script', runnable: false, error: NO_DEV_SCRIPT }
     }
     // Nothing needs to be installed for what the preview does by itself.
-    const isNeeded = !isFileServer(script.script!) && !NO_SERVER.test(script.script!)
-    if (isNeeded) return { ...folder, ...script, mode: 'script', orServesFiles: true }
+    if (!isFileServer(script.script!) && !isWithoutServer(script.script!))
+      return { ...folder, ...script, mode: 'script', orServesFiles: true }
   }
 
   if (page?.isFile()) {
@@ -110,31 +113,11 @@ export async function resolvePreviewWorkspace(project: StartupSettings): Promise
   return { ...folder, mode, runnable: false, error: 'This folder has no index.html to preview.' }
 }
 
-/** These may make the page themselves. */
-const WEB_TOOL = /\b(?:vite|next|nuxt|nuxi|astro|gatsby|webpack|parcel|ng)\b/
-
 /** As in "public", "src" or "client/public". */
 async function hasPageBelow(folder: string) {
   const exclude = (path: string) => basename(path) === 'node_modules'
   for await (const _page of glob('{*,*/*}/index.html', { cwd: folder, exclude })) return true
   return false
-}
-
-/** The package script that starts a game: the one that the person named, else the first that may start a server. */
-export function startupScriptName(scripts: Record<string, unknown>, chosen = 'dev'): string {
-  if (chosen !== 'dev') return chosen
-  const isServer = (name: string) => {
-    const command = ownEntry(scripts, name)
-    return typeof command === 'string' && command.trim() !== '' && !isNonServerDevCommand(command)
-  }
-  return ['dev', 'start', 'serve'].find(isServer) ?? chosen
-}
-
-/** A command that only serves the files of a folder, as the preview does by itself. */
-export function isFileServer(command: string): boolean {
-  return /^(?:npx (?:-y |--yes )?)?(?:serve|http-server|live-server|sirv)\b|^python3? -m http\.server\b/.test(
-    command,
-  )
 }
 
 const NO_DEV_SCRIPT = 'This folder has no dev script that starts a preview server.'

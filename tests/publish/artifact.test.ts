@@ -605,7 +605,7 @@ test('the contents are those of a static game or of the last build', async () =>
   expect(await publishContents(await game({ 'index.html': 'x', ...rooms }))).toMatchObject({
     hasLocalRooms: true,
   })
-  const scripts = { dev: 'npx serve', start: 'electron .', test: 'node --test' }
+  const scripts = { dev: 'lite-server', start: 'electron .', test: 'node --test' }
   const plain = await game({
     'index.html': 'x',
     'dist/index.html': 'an old build',

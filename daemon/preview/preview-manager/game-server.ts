@@ -4,8 +4,14 @@ import { dirname, join } from 'node:path'
 import { isRecord } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readFileBounded, readProjectText } from '../../core/files/bounded-read.ts'
+import {
+  endsInDevTool,
+  isDevTool,
+  isPlainFileServer,
+  startedPrograms,
+} from '../../projects/package-scripts.ts'
 import type { PreviewWorkspace } from '../../projects/startup-folder.ts'
-import { isDevTool, previewDependencyDirectory } from '../preview-launch.ts'
+import { previewDependencyDirectory } from '../preview-launch.ts'
 import { declaredPackages } from '../project-dependencies/index.ts'
 
 /** The server that a game brings along, as its command and its code tell of it. */
@@ -25,10 +31,8 @@ interface GameServer {
 
 const NO_SERVER: GameServer = { code: '', printsAddress: false, hasCompany: false }
 
-const SCRIPT_RUNNER = /^(?:npm|pnpm|yarn|bun|concurrently|npm-run-all|run-[ps])$/
 const INTERPRETER = /^(?:node|tsx|ts-node|bun|deno|python3?)$/
 const WATCHES_ITSELF = /^(?:--?(?:watch|hot|reload)\b.*|watch)$/
-const FILE_SERVER = /^(?:serve|http-server|sirv)\b|-m http\.server/
 /** Data that a program is given, and what its own script has built. */
 const NO_SOURCE = /(?:^|\/)(?:dist|build)\/|\.(?!(?:[cm]?[jt]sx?|py)$)\w+$/
 const IMPORT = /\b(?:from|import|require)\s*(?:\(\s*)?(["'`])(\.{1,2}\/[^"'`]+)\1/g
@@ -83,43 +87,9 @@ async function readGameServer(folder: string, command: string): Promise<GameServ
   const lines = programs.map((words) => words.join(' '))
   if (lines.some(isDevTool))
     return { code, printsAddress: !endsInDevTool(command), hasCompany: own.length > 0 }
-  const isFileServer = lines.some((line) => FILE_SERVER.test(line))
+  const isFileServer = lines.some(isPlainFileServer)
   const kind = isFileServer ? 'files' : own.length > 0 ? 'program' : undefined
   return { ...NO_SERVER, code, ...(kind && { kind }) }
-}
-
-/** Whether arguments that are added to a script reach its development server. */
-function endsInDevTool(command: string) {
-  const last = command
-    .split(/&&?|\|\|?|;/)
-    .at(-1)!
-    .trim()
-  return isDevTool(last) && !/["'`]/.test(last) && !SCRIPT_RUNNER.test(last.split(/\s/)[0]!)
-}
-
-/** The programs of a command line, each as its words. */
-function startedPrograms(command: string, scripts: Record<string, unknown>, depth = 3): string[][] {
-  const parts = command.split(/\\?["'`]|&&?|\|\|?|[;()]/)
-  const programs = parts.map((part) =>
-    part.split(/\s+/).filter((word) => word && !/^(?:\w+=.*|cross-env|npx)$/.test(word)),
-  )
-  return programs.flatMap((words) => {
-    const [first] = words
-    if (first === undefined) return []
-    const named = words.map((word) => word.replace(/^(?:npm|pnpm|yarn|bun):/, ''))
-    const isRunner = SCRIPT_RUNNER.test(first) || named[0] !== first
-    const called = isRunner && depth > 0 ? named.flatMap((name) => scriptsNamed(name, scripts)) : []
-    return called.length > 0
-      ? called.flatMap((name) => startedPrograms(String(scripts[name]), scripts, depth - 1))
-      : [words]
-  })
-}
-
-/** "dev:*" names every script that begins with "dev:". */
-function scriptsNamed(name: string, scripts: Record<string, unknown>) {
-  if (name.endsWith(':*'))
-    return Object.keys(scripts).filter((script) => script.startsWith(name.slice(0, -1)))
-  return Object.hasOwn(scripts, name) ? [name] : []
 }
 
 /** Collects a file and what it imports by relative paths. */

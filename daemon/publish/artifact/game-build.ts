@@ -20,15 +20,21 @@ import {
 import { terminateProjectProcess } from '../../core/processes/process-lifecycle.ts'
 import { projectProcessEnvironment } from '../../core/processes/project-environment.ts'
 import { startProjectProgram } from '../../core/processes/project-process.ts'
-import { isDevTool, previewDependencyDirectory } from '../../preview/preview-launch.ts'
+import { previewDependencyDirectory } from '../../preview/preview-launch.ts'
 import { ProjectProgram } from '../../preview/preview-manager/project-program.ts'
 import {
   installFailure,
   InstallRefusedError,
   type DependencyInstalls,
 } from '../../preview/project-dependencies/index.ts'
-import { isNonServerDevCommand } from '../../projects/non-server-command.ts'
-import { isFileServer, resolveStartupDirectory, startupScriptName } from '../../projects/startup-folder.ts'
+import {
+  isDevTool,
+  isFileServer,
+  isNonServerDevCommand,
+  isPageTool,
+  startupScriptName,
+} from '../../projects/package-scripts.ts'
+import { resolveStartupDirectory } from '../../projects/startup-folder.ts'
 import { PublishError } from '../errors.ts'
 
 export type GameProject = Pick<
@@ -298,7 +304,7 @@ function isServedAsItIs(
   const start = ownEntry(scripts, name)
   if (typeof start !== 'string' || !start || isFileServer(start) || isNonServerDevCommand(start)) return true
   // What nobody chose mostly serves a page that also plays without it.
-  return name !== (startupScript ?? 'dev') && !isDevTool(start) && !/\bparcel\b/.test(start)
+  return name !== (startupScript ?? 'dev') && !isPageTool(start)
 }
 
 /** A linked `index.html` doesn't count, since links aren't packed. */
