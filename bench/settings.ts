@@ -109,7 +109,7 @@ async function measureModelList(page: Page): Promise<Measurement[]> {
   await page.reload()
   await page.getByRole('button', { name: 'Manage Many' }).click()
   const [search, first] = [
-    page.locator('.model-section input[type=search]'),
+    page.locator('.model-section').getByRole('searchbox'),
     page.locator('.model-list-row label').first(),
   ]
   const longestTask = async (action: () => Promise<unknown>) => {
