@@ -65,6 +65,20 @@ test.each([OWN_CLAUDE_CODE, OWN_CODEX])(
   },
 )
 
+test('"Default" leaves the earlier model of a Claude Code session for the one that the settings name', async () => {
+  const peer = { ...CLAUDE_CODE, homeFiles: () => ({ '.claude/settings.json': '{ "model": "haiku" }' }) }
+  const peers = await startPeers([peer])
+  const chat = await peers.converse(peer)
+  peers.script({ text: 'Red.' }, { text: 'Still red.' })
+  await chat.turn('Choose a colour')
+  await chat.setModel({ provider: peer.runtime, id: 'default' })
+  await chat.turn('Which was it?')
+  expect(peers.model.requests.map(({ body }) => body.model)).toEqual([
+    expect.stringContaining('sonnet'),
+    expect.stringContaining('haiku'),
+  ])
+})
+
 test('Codex finds a key that was missing with the next message', async () => {
   const peers = await startPeers([OWN_CODEX])
   const chat = await peers.converse(OWN_CODEX)

@@ -216,11 +216,12 @@ export class ClaudeCodeDriver implements NativeDriver {
   }
 }
 
-/** A continued session would keep the model that it had, unless the person's own settings name one. */
+/** A continued session would keep the model that it had, unless `ANTHROPIC_MODEL` names one. */
 async function leaveEarlierModel(connection: ClaudeConnection) {
   // Older versions refuse the question.
   const settings = await connection.control({ subtype: 'get_settings' }).catch(() => undefined)
   const { model, env } = asRecord(asRecord(settings).effective)
-  if (!model && !asRecord(env).ANTHROPIC_MODEL)
-    await connection.control({ subtype: 'set_model', model: DEFAULT_MODEL })
+  if (asRecord(env).ANTHROPIC_MODEL) return
+  // The tool asks the vendor about a name that it doesn't know, which can fail.
+  await connection.control({ subtype: 'set_model', model: asText(model) || DEFAULT_MODEL }).catch(() => {})
 }
