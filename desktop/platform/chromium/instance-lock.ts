@@ -17,7 +17,10 @@ export async function takeInstanceLock(
   folder: string,
   onKnock: () => void,
 ): Promise<(() => void) | undefined> {
-  await mkdir(folder, { recursive: true, mode: 0o700 })
+  await mkdir(folder, { recursive: true, mode: 0o700 }).catch((cause: unknown) => {
+    const advice = 'Name another place for your games in the variable BRIVALTO_DATA_DIR.'
+    throw new Error(`Brivalto can’t create its folder ${folder}. ${advice}`, { cause })
+  })
   const path = socketPath(folder)
   const server = createServer((visitor) => {
     visitor.destroy()
