@@ -51,6 +51,14 @@ test('keeps the newest turns that fit, and has nothing to say without a turn', (
   expect(partsOf(fileOf(request('<local-attachments>a</local-attachments>')))).toBeUndefined()
 })
 
+test('leaves out a message that a hook has refused', () => {
+  const errorMessage = 'UserPromptSubmit operation blocked by hook:\nNo hares'
+  const refused = [request('Make a hare'), reply('', { stopReason: 'error', errorMessage })]
+  expect(partsOf(fileOf(request('Make a fox'), reply('Done'), refused))).toEqual([
+    'User: Make a fox\nAssistant: Done',
+  ])
+})
+
 test.each([
   { after: 'words', next: [reply('I see.', { stopReason: 'toolUse' })], listed: [] },
   { after: 'a later call that worked', next: toolUse('ls', {}), listed: [] },
