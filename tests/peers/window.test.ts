@@ -35,7 +35,7 @@ test('a person with only Codex gets to a playing game, then changes its permissi
   peers.script({ calls: [CODEX.askingShell!('touch ../outside')] }, { text: 'Left alone.' })
   await page.getByRole('textbox', { name: 'Prompt' }).fill('Go outside')
   await page.keyboard.press('Enter')
-  await page.getByText('May I?').waitFor()
+  await page.getByRole('region', { name: 'Permission' }).getByText('May I?').waitFor()
   await page.getByRole('button', { name: 'Deny' }).click()
   await page.locator('.turn').getByText('Left alone.').waitFor()
   await page
