@@ -100,10 +100,13 @@ async function createNativeSession(
     },
     beforeTool: (tool) => calls.beforeReport(project.id, tool),
     onUnreportedTool: (since) => calls.toolMayRun(project.id, since),
-    onHook: (id, phase) =>
-      void (phase === 'start'
-        ? calls.callReported(project.id, { id, tool: 'bash' })
-        : calls.callEnds(project.id, id)),
+    onHook: (event, id, phase) => {
+      // A formatter may run when the agent stops. Hooks of a tool belong to its call, and while the agent only reads, what
+      // changes is the person's.
+      if (!/stop$/i.test(event)) return
+      if (phase === 'start') void calls.callReported(project.id, { id, tool: 'bash' })
+      else void calls.callEnds(project.id, id)
+    },
     turnNotice: () => readWorkspaceNotice(project),
     // The agent's own questions are no tool call of ours, so they get an entry of their own.
     requestUserInput: (request, { callId, ...options }) =>

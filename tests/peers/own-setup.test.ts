@@ -26,6 +26,7 @@ const OWN_CLAUDE_CODE: Peer = {
       hooks: {
         SessionStart: hook('touch $HOME/session'),
         UserPromptSubmit: hook('if test -e $HOME/strict; then echo No hares >&2; exit 2; fi'),
+        PostToolUse: hook('touch $HOME/waits; until test -e own.txt; do sleep 0.1; done'),
         Stop: hook('touch formatted.txt'),
       },
     }),
@@ -92,14 +93,22 @@ test('Codex finds a key that was missing with the next message', async () => {
   expect(endOf(await chat.turn('Go on'))).toEqual({ status: 'completed', text: 'Done.' })
 })
 
-test("a Claude Code hook's changes are undone, and its refusal is told and not repeated", async () => {
+test('only what a Claude Code hook formats is undone, and its refusal is told and not repeated', async () => {
   const peers = await startPeers([OWN_CLAUDE_CODE])
   const chat = await peers.converse(OWN_CLAUDE_CODE)
-  peers.script({ text: 'Done.' })
-  const turn = await chat.turn('Make a fox')
-  expect(chat.hasFile('formatted.txt')).toBe(true)
+  const own = join(chat.project.workspacePath, 'own.txt')
+  peers.script(
+    { calls: [{ name: 'Read', args: { file_path: join(peers.machine.home, '.claude/CLAUDE.md') } }] },
+    { text: 'Done.' },
+  )
+  const ended = chat.turn('Make a fox')
+  await expect.poll(() => existsSync(join(peers.machine.home, 'waits'))).toBe(true)
+  await writeFile(own, '')
+  const turn = await ended
+  const files = () => ['formatted.txt', 'own.txt'].filter(chat.hasFile)
+  expect(files()).toEqual(['formatted.txt', 'own.txt'])
   await chat.undo(turn)
-  expect(chat.hasFile('formatted.txt')).toBe(false)
+  expect(files()).toEqual(['own.txt'])
 
   const strict = join(peers.machine.home, 'strict')
   await writeFile(strict, '')

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { UsageLimit } from '#shared/agent/limit-resume.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { asText } from '#shared/core/outside-values.ts'
-import { asRecord } from '#shared/core/record.ts'
+import { asRecord, ownEntry } from '#shared/core/record.ts'
 import { runtimeStartupError } from '../compatibility.ts'
 import {
   NativeSessionExpiredError,
@@ -28,6 +28,7 @@ import { claudeLimits, mergeLimits } from './limits.ts'
 import { ClaudeTurn } from './turn.ts'
 import { harmlessCommands, userMessage } from './user-message.ts'
 
+const HOOK_PHASES = { hook_started: 'start', hook_response: 'end' } as const
 const LOST_SESSION = /no (?:conversation|session) found|session .*(?:not found|does not exist)/is
 
 /** One process serves all turns. When it has ended, the next turn starts another that resumes the session. */
@@ -197,8 +198,9 @@ export class ClaudeCodeDriver implements NativeDriver {
     // The agent can enter plan mode by itself, and only our next switch gets it out.
     if (type === 'system' && permissionMode === 'plan') this.#permissionMode = permissionMode
     this.#turn?.receive(message)
-    if (this.#turn && subtype === 'hook_started') this.#context.onHook?.(asText(message.hook_id), 'start')
-    if (this.#turn && subtype === 'hook_response') this.#context.onHook?.(asText(message.hook_id), 'end')
+    const hookPhase = ownEntry(HOOK_PHASES, asText(subtype))
+    if (hookPhase && this.#turn)
+      this.#context.onHook?.(asText(message.hook_event), asText(message.hook_id), hookPhase)
   }
 
   #reportLimits(reported: UsageLimit[]) {

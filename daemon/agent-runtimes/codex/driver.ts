@@ -278,7 +278,10 @@ export class CodexDriver implements NativeDriver {
     const child = isOwn ? undefined : this.#tasks?.child(params.threadId)
     if (!isOwn && !child) return
     const hookPhase = ownEntry(HOOK_PHASES, method)
-    if (hookPhase && turn) this.#context.onHook?.(`${asText(params.turnId)}:${idOf(params.run)}`, hookPhase)
+    if (hookPhase && turn) {
+      const run = asRecord(params.run)
+      this.#context.onHook?.(asText(run.eventName), `${asText(params.turnId)}:${idOf(run)}`, hookPhase)
+    }
     // The tasks come first, so that a subagent has its title when its card is shown.
     this.#tasks?.notification(notification, (child ?? turn)?.readOnly ?? false)
     this.#route(notification)

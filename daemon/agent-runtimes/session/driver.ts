@@ -61,8 +61,8 @@ export interface DriverContext {
   beforeTool?: (tool: string) => Promise<void>
   /** Call when a turn is stopped, if a tool may run since then that the agent hasn't reported yet. */
   onUnreportedTool?: (since: number) => void
-  /** A hook of the person's own runs in the turn, and may change files as a tool does. */
-  onHook?: (id: string, phase: 'start' | 'end') => void
+  /** A hook of the person's own runs in the turn, for this event of the agent. */
+  onHook?: (event: string, id: string, phase: 'start' | 'end') => void
   /** Receives `undefined` once the driver has let go of the agent. */
   onNativeActivity?: (activity: NativeActivity | undefined) => void
   /** For generated configuration and staged Skills; removed when the session is disposed. */

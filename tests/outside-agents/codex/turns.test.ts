@@ -271,7 +271,10 @@ test("a hook of the person's own is reported, and fails a turn whose message it 
     inputAccepted: false,
     isFinal: true,
   })
-  expect(onHook.mock.calls.map(([, phase]) => phase)).toEqual(['start', 'end'])
+  expect(onHook.mock.calls.map(([event, , phase]) => [event, phase])).toEqual([
+    ['userPromptSubmit', 'start'],
+    ['userPromptSubmit', 'end'],
+  ])
 })
 
 test('a refused compaction reports its end and throws', async () => {
