@@ -105,9 +105,10 @@ test('what is typed before the prompt box has loaded stays', async () => {
   await page.locator('textarea:focus').waitFor()
   await page.keyboard.type('A fox ')
   loading.resolve()
+  await page.keyboard.type('jumps ') // while the box comes
   await page.locator('.prompt-editor:focus').waitFor()
-  await page.keyboard.type('jumps')
-  await expect.poll(() => prompt.textContent()).toBe('A fox jumps')
+  await page.keyboard.type('high')
+  await expect.poll(() => prompt.textContent()).toBe('A fox jumps high')
 })
 
 test('an input method composes undisturbed', async () => {

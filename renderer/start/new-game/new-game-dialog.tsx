@@ -1,7 +1,8 @@
-import { lazy, Suspense, useLayoutEffect } from 'react'
+import { useLayoutEffect } from 'react'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute } from '../../navigation/hash-routes.ts'
+import { lazyPart } from '../../ui/behavior/lazy-part.tsx'
 import { BlankIcon, FolderOpenIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
@@ -23,9 +24,10 @@ import './new-game.css'
 import './texts.ts'
 import '../../widgets/composer/texts.ts'
 
-const HomeComposerBox = lazy(async () => ({
-  default: (await import('../../widgets/composer/home/home-composer-box.tsx')).HomeComposerBox,
-}))
+const HomeComposerBox = lazyPart(
+  async () => (await import('../../widgets/composer/home/home-composer-box.tsx')).HomeComposerBox,
+  EarlyPrompt,
+)
 
 interface NewGameDialogProps {
   type: string
@@ -98,19 +100,17 @@ export function NewGameDialog({
           </button>
         ))}
       </RadioButtons>
-      <Suspense fallback={<EarlyPrompt />}>
-        <HomeComposerBox
-          draftKey="home"
-          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog opens to be written in
-          autoFocus
-          type={type}
-          typePending={pending}
-          placeholder={isBuiltInProjectType(type) ? t(`newGame.placeholder.${type}`) : t('home.placeholder')}
-          disabled={sending}
-          onConnectModel={connectModel}
-          onSubmit={onSubmit}
-        />
-      </Suspense>
+      <HomeComposerBox
+        draftKey="home"
+        // oxlint-disable-next-line jsx-a11y/no-autofocus -- the dialog opens to be written in
+        autoFocus
+        type={type}
+        typePending={pending}
+        placeholder={isBuiltInProjectType(type) ? t(`newGame.placeholder.${type}`) : t('home.placeholder')}
+        disabled={sending}
+        onConnectModel={connectModel}
+        onSubmit={onSubmit}
+      />
       {pluginType?.asks && <NewProjectRights name={pluginType.title} asks={pluginType.asks} />}
       {failed && (
         <Alert

@@ -1,11 +1,13 @@
 import { createElement, useEffect, useState, type ComponentType } from 'react'
 
 /**
- * A component whose code loads when it is first drawn; until then it draws nothing. A failed load goes to the nearest
- * error boundary. Not `React.lazy`: React holds back what follows a Suspense fallback for up to 300 ms.
+ * A component whose code loads when it is first drawn; until then it draws the placeholder, if there is one. A failed
+ * load goes to the nearest error boundary. Not `React.lazy`: React holds back what follows a Suspense fallback for up to
+ * 300 ms.
  */
 export function lazyPart<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
+  Placeholder?: ComponentType,
 ): ComponentType<Props> {
   let loaded: ComponentType<Props> | undefined
   return function LazyPart(props: Props) {
@@ -18,6 +20,7 @@ export function lazyPart<Props extends object>(
       )
     }, [state.Part])
     if (state.failure) throw state.failure
-    return state.Part && createElement(state.Part, props)
+    if (state.Part) return createElement(state.Part, props)
+    return Placeholder && createElement(Placeholder)
   }
 }

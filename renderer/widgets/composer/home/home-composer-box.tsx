@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { appWidePluginSuits } from '#shared/projects/project-runtime.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { waitForService } from '../../../client/api-request.ts'
@@ -56,10 +56,9 @@ export function HomeComposerBox({
     readText: () => session.getSnapshot().prompt,
     onIdea: (text) => replace(text),
   })
-  useEffect(() => {
-    if (!autoFocus) return
-    const frame = requestAnimationFrame(() => input.current?.focus(session.getSnapshot().prompt.length))
-    return () => cancelAnimationFrame(frame)
+  // In the commit that draws it: a letter that is typed before the next frame belongs here, too.
+  useLayoutEffect(() => {
+    if (autoFocus) input.current!.focus(session.getSnapshot().prompt.length)
   }, [autoFocus, session])
 
   const scope = projectTypeScope(type)
