@@ -1,13 +1,15 @@
 import { useCallback, useMemo, useState } from 'react'
+import type { ModelRef } from '#shared/models/model-ref.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { t } from '../../i18n/translate.ts'
 import { useConfirm } from '../../ui/overlays/use-confirm.tsx'
-import { retryTurn, reviseLast } from '../commands/answers.ts'
+import { retryTurn, retryWithModel, reviseLast } from '../commands/answers.ts'
 import { branchFrom } from '../commands/conversation-list.ts'
 import { changeControls } from '../commands/file-changes.ts'
 import { changeAutoContinue } from '../commands/limit-resume.ts'
 import { quote, keepWriting } from '../commands/next-message.ts'
 import { openWorkspaceFile } from '../commands/project-actions.ts'
+import { useReplacementModel } from '../composer/use-conversation-model.ts'
 import type { ShownTurn } from '../conversation/conversation-state.ts'
 import { ConversationTimeline } from '../timeline/conversation-timeline.tsx'
 import type { WindowState } from '../window/project-window.ts'
@@ -34,6 +36,7 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
   const branchDisabled = useWindowState(
     (state) => state.creatingConversation !== undefined || !isConnected(state),
   )
+  const replacementModel = useReplacementModel()
   const [confirm, confirmDialog] = useConfirm()
 
   const controls = useMemo(
@@ -53,7 +56,11 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
     [projectWindow],
   )
   const onRetry = useCallback(
-    (turn: ShownTurn) => keepWriting(projectWindow, retryTurn(projectWindow, turn)),
+    (turn: ShownTurn, model?: ModelRef) =>
+      keepWriting(
+        projectWindow,
+        model ? retryWithModel(projectWindow, turn, model) : retryTurn(projectWindow, turn),
+      ),
     [projectWindow],
   )
   const onAddToChat = useCallback((text: string) => quote(projectWindow, text), [projectWindow])
@@ -88,6 +95,7 @@ export function ChatTimeline({ start }: ChatTimelineProps) {
         onOpenInBrowser={desktopBridge()?.browser ? projectWindow.openInBrowser : undefined}
         onRevise={isWhole ? onRevise : undefined}
         onRetry={isWhole ? onRetry : undefined}
+        replacementModel={replacementModel}
         revisionDisabled={revisionDisabled}
         onAddToChat={isWhole ? onAddToChat : undefined}
         onBranch={isWhole ? onBranch : undefined}

@@ -2,6 +2,7 @@ import { isPassingFailure } from '#shared/agent/agent-error.ts'
 import { isAgentRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
 import type { ApprovalDecision } from '#shared/agent/requests.ts'
+import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ServiceUnavailableError } from '../../client/api-error.ts'
 import {
   answerApproval,
@@ -23,6 +24,7 @@ import type { ShownTurn } from '../conversation/conversation-state.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy, isConnected, isRevisionDisabled, runningTurn } from '../window/window-values.ts'
 import '../timeline/texts.ts'
+import { changeModel } from './model-settings.ts'
 
 // The person's actions on a conversation besides new messages. Each resolves to true when the service accepted it; the
 // composer shows a refusal.
@@ -103,6 +105,10 @@ export function retryTurn(projectWindow: ProjectWindow, turn: ShownTurn) {
   return runAgain(projectWindow, (projectId, conversationId, mode) =>
     postTurn(projectId, conversationId, { prompt: t('timeline.goOn'), mode }),
   )
+}
+
+export async function retryWithModel(projectWindow: ProjectWindow, turn: ShownTurn, model: ModelRef) {
+  return (await changeModel(projectWindow, model)) && retryTurn(projectWindow, turn)
 }
 
 export function canRetry(turn: ShownTurn): boolean {

@@ -79,13 +79,13 @@ export function changeFastMode(projectWindow: ProjectWindow, enabled: boolean) {
   )
 }
 
-/** The window shows the new settings at once; the service's event confirms them. */
+/** The window shows the new settings at once; the service's event confirms them. Returns whether they were stored. */
 async function change(
   projectWindow: ProjectWindow,
   request: (conversationId: string) => Promise<ConversationSettings | undefined>,
 ) {
   const conversationId = projectWindow.conversation.conversation?.id
-  if (!conversationId || projectWindow.state.changingSettings || isBusy(projectWindow.state)) return
+  if (!conversationId || projectWindow.state.changingSettings || isBusy(projectWindow.state)) return false
   const changingSettings = request(conversationId).then(
     (settings) => {
       if (settings) projectWindow.dispatch({ type: 'conversation-settings', settings, conversationId })
@@ -97,8 +97,9 @@ async function change(
     },
   )
   projectWindow.set({ changingSettings })
-  await changingSettings
+  const isStored = await changingSettings
   projectWindow.set({ changingSettings: undefined })
+  return isStored
 }
 
 function ownLevel(level: string): Pick<ConversationSettings, 'reasoningLevel'> {

@@ -1,9 +1,18 @@
-import { findAgentModel, preferredAgentModel } from '#shared/agent/agent-models.ts'
+import { findAgentModel, preferredAgentModel, recommendedAgentModel } from '#shared/agent/agent-models.ts'
 import { isAccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import type { CatalogModel } from '../../widgets/models/catalog-model.ts'
 import { useModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import { useWindowState } from '../window/use-project-window.ts'
+
+/** What can answer in place of the open conversation's model while that isn't offered, first of all from its provider. */
+export function useReplacementModel(): CatalogModel | undefined {
+  const { catalog, settings } = useConversationModel()
+  const { status, models, hiddenModels = [], defaultModel } = catalog
+  const { model } = settings
+  if (!model || status !== 'ready' || findAgentModel([...models, ...hiddenModels], model)) return undefined
+  return recommendedAgentModel(models, model.provider) ?? preferredAgentModel(models, undefined, defaultModel)
+}
 
 /** The models on offer in the open conversation, and the one that answers in it. */
 export function useConversationModel() {

@@ -4,6 +4,7 @@ import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
 import { t } from '../../i18n/translate.ts'
 import { useCopied } from '../../ui/behavior/use-copied.ts'
 import { Button } from '../../ui/kit/button.tsx'
+import { modelLabel, type CatalogModel } from '../../widgets/models/catalog-model.ts'
 import { TurnChangesViews } from '../changes/turn-changes-views.tsx'
 import { canRetry } from '../commands/answers.ts'
 import type { ChangeControls } from '../commands/file-changes.ts'
@@ -28,7 +29,9 @@ interface ConversationTimelineProps {
   onOpenInBrowser?: (url: string) => void
   /** Without it messages can't be edited. True when the new text was taken. */
   onRevise?: (turnId: string, text: string) => Promise<boolean>
-  onRetry?: (turn: ShownTurn) => Promise<boolean>
+  /** With a model, the conversation goes on with that one. */
+  onRetry?: (turn: ShownTurn, model?: CatalogModel) => Promise<boolean>
+  replacementModel?: CatalogModel
   revisionDisabled?: boolean
   changeControls?: ChangeControls
   onAddToChat?: (text: string) => void
@@ -59,6 +62,7 @@ function Timeline({
   onOpenInBrowser,
   onRevise,
   onRetry,
+  replacementModel,
   revisionDisabled = false,
   changeControls,
   onAddToChat,
@@ -107,9 +111,14 @@ function Timeline({
   const lastFailed = turns.findLast(({ status }) => status === 'failed')
   const offers = useMemo<ErrorOffers>(() => {
     const isOffered = lastFailed && lastFailed === last && onRetry && canRetry(lastFailed)
-    const retry = isOffered && { disabled, onRetry: () => void runAgain(() => onRetry(lastFailed)) }
-    return { limitResume, ...(retry && { retry }) }
-  }, [lastFailed, last, onRetry, limitResume, disabled, runAgain])
+    if (!isOffered) return { limitResume }
+    const retryWith = (model?: CatalogModel) => void runAgain(() => onRetry(lastFailed, model))
+    const replacement = replacementModel && {
+      name: modelLabel(replacementModel).name,
+      onChoose: () => retryWith(replacementModel),
+    }
+    return { limitResume, retry: { disabled, onRetry: () => retryWith(), replacement } }
+  }, [lastFailed, last, onRetry, replacementModel, limitResume, disabled, runAgain])
 
   const running = turns.findIndex(({ status }) => status === 'inProgress')
   const steering = turns.findLastIndex((turn) => turn.steering)

@@ -26,7 +26,12 @@ export function useTimelineScope() {
 
 /** What the error of a failed turn offers. */
 export interface ErrorOffers {
-  retry?: { disabled: boolean; onRetry: () => void }
+  retry?: {
+    disabled: boolean
+    onRetry: () => void
+    /** Can answer in place of the conversation's model, which isn't offered any more. */
+    replacement?: { name: string; onChoose: () => void }
+  }
   limitResume?: NonNullable<ContextUsage['limitResume']> & { onChange: (on: boolean) => void }
 }
 

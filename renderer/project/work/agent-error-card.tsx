@@ -22,6 +22,7 @@ export function AgentErrorCard({ error }: { error: AgentError }) {
   const { title, message } = agentErrorText(error)
   const rawMessage = error.code ? undefined : error.message.replace(/\s+/g, ' ').trim()
   const section = agentErrorSettings(error)
+  const replacement = error.code === 'model_unavailable' ? retry?.replacement : undefined
   return (
     <div className="agent-error" role="group" aria-label={title}>
       <strong className="agent-error-title">
@@ -44,9 +45,9 @@ export function AgentErrorCard({ error }: { error: AgentError }) {
             variant="primary"
             icon={<RefreshIcon size="xs" />}
             disabled={retry.disabled}
-            onClick={retry.onRetry}
+            onClick={replacement?.onChoose ?? retry.onRetry}
           >
-            {t('common.retry')}
+            {replacement ? t('timeline.goOnWith', { model: replacement.name }) : t('common.retry')}
           </Button>
         )}
         {section && (

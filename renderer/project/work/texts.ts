@@ -26,6 +26,7 @@ addTexts({
     earlierSteps_other: ['Show {{count}} earlier steps', '显示更早的 {{count}} 个步骤'],
     generatedVideo: ['Generated video', '生成的视频'],
     generating: ['Generating…', '正在生成…'],
+    goOnWith: ['Go on with {{model}}', '改用 {{model}} 继续'],
     hideDetails: ['Less', '收起'],
     interrupted: ['The answer was interrupted.', '回答被中断。'],
     limitResume: {

@@ -241,6 +241,26 @@ test('a failed turn says why, and can be tried again', async () => {
   expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain('<h1>Lighthouse</h1>')
 })
 
+test('a conversation whose model is gone goes on with another at one press', async () => {
+  const { model, page, prompt, ask } = await openProjectWindow(app, { steps: [{ text: 'Hello.' }] })
+  const provider = model.provider as { models: { id: string }[] }
+  await prompt.fill('Good morning')
+  await prompt.press('Enter')
+  await lastTurn(page).getByText('Hello.').waitFor()
+  const listed = await ask<{ models: { provider: string }[] }>('/models')
+  const models = provider.models.map((each) => ({ ...each, id: 'newer', name: 'Newer' }))
+  await ask(`/settings/models/providers/${listed.models[0]!.provider}/custom`, { ...provider, models }, 'PUT')
+  await page.reload()
+
+  await prompt.fill('Make it rain')
+  await prompt.press('Enter')
+  const error = page.getByRole('group', { name: 'Model not available' })
+  model.reply({ text: 'It rains.' })
+  await error.getByRole('button', { name: 'Go on with Newer' }).click()
+  await lastTurn(page).getByText('It rains.').waitFor()
+  expect(model.requests.at(-1)!.body.model).toBe('newer')
+})
+
 test('the window says until when the agent waits for its provider, also after a reload', async () => {
   const { model, page, say } = await openGame()
   model.reply({ status: 429, error: 'Rate limit reached', headers: { 'retry-after': '300' } })
