@@ -46,6 +46,10 @@ addTexts({
       '如需重新生成某个节点，请在该节点上生成。',
     ],
     importing: ['Importing…', '正在导入…'],
+    reloadDuringImport: [
+      'Files are still being imported. Reload anyway, without the rest?',
+      '仍在导入文件。是否放弃其余文件并重新加载？',
+    ],
     importRunning: ['Another import is still running.', '另一个导入仍在进行中。'],
     instructionRequired: ['First say what to write.', '请先说明要写什么。'],
     textChanged: [

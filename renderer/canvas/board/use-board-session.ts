@@ -1,13 +1,16 @@
 import { useEffect, useEffectEvent, useImperativeHandle, useLayoutEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/shallow'
+import { t } from '../../i18n/translate.ts'
 import { isWindowClosing, useWindowClosing } from '../../shell/window/close-guard.ts'
+import { useToast } from '../../ui/overlays/toast.tsx'
 import { startCanvasRefreshLoop } from '../client/canvas-stream.ts'
 import { toBoardNode } from '../rules/board-form.ts'
 import type { BoardProps } from './board-props.ts'
 import { resumeTexts } from './commands/generation.ts'
 import { followJobs } from './commands/jobs.ts'
 import type { BoardInputs, BoardSession } from './state/board-session.ts'
+import './texts.ts'
 import { useCanvasCatalogs } from './use-canvas-catalogs.ts'
 
 /** Opens an editor's session: loads its board, follows its jobs and reports to the workspace view. */
@@ -38,7 +41,7 @@ export function useBoardSession<Session extends BoardSession>(
   const isLive = !useWindowClosing() && isReady
 
   useEffect(() => {
-    if (session.state.status === 'ready') return // it was left during a group run
+    if (session.state.status === 'ready') return // it was left at work
     const loading = new AbortController()
     void session.load(loading.signal)
     return () => loading.abort()
@@ -58,6 +61,7 @@ export function useBoardSession<Session extends BoardSession>(
     },
     [session],
   )
+  const toast = useToast()
   useEffect(() => {
     if (!isLive) return
     leftSessions.delete(sessionKey(session))
@@ -65,15 +69,15 @@ export function useBoardSession<Session extends BoardSession>(
     resumeTexts(session)
     return () => {
       if (isWindowClosing()) session.state.groupRun?.stop()
-      if (session.state.groupRun) void keepRunning(session).then(stopJobs)
+      if (session.state.groupRun || session.currentImport) void keepRunning(session, toast).then(stopJobs)
       else stopJobs()
     }
-  }, [session, isLive])
+  }, [session, isLive, toast])
   useReports(session, props)
   return { session, isReady, isLive }
 }
 
-/** Boards that were left while a group runs, until they are shown again or have nothing more to tell. */
+/** Boards that were left during a group run or an import, until they are shown again or have nothing more to tell. */
 const leftSessions = new Map<string, BoardSession>()
 
 const sessionKey = ({ projectId, boardId }: Pick<BoardSession, 'projectId' | 'boardId'>) =>
@@ -88,18 +92,33 @@ function leftSession<Session extends BoardSession>(
   return left instanceof Session ? left : undefined
 }
 
-/** Resolves when the group run has ended. Its failures wait for the person's return. */
-async function keepRunning(session: BoardSession) {
+/**
+ * Resolves when the group run and the import have ended. Their failures wait for the person's return, and files that an
+ * import refuses are named at once: they may still be at hand.
+ */
+async function keepRunning(session: BoardSession, toast: ReturnType<typeof useToast>) {
   const key = sessionKey(session)
   leftSessions.set(key, session)
-  await new Promise<void>((resolve) => {
-    const unsubscribe = session.store.subscribe(({ groupRun }) => {
+  const isLeft = () => leftSessions.get(key) === session
+  if (session.currentImport) {
+    await session.currentImport
+    const { transferError: description } = session.state
+    const title = t('assetCanvas.transferFailed')
+    if (description && isLeft()) toast({ title, description, tone: 'warning', stays: true })
+  }
+  if (session.state.groupRun) await groupRunEnd(session)
+  const { actionError, transferError } = session.state
+  if (actionError === undefined && transferError === undefined && isLeft()) leftSessions.delete(key)
+}
+
+function groupRunEnd({ store }: BoardSession) {
+  return new Promise<void>((resolve) => {
+    const unsubscribe = store.subscribe(({ groupRun }) => {
       if (groupRun) return
       unsubscribe()
       resolve()
     })
   })
-  if (session.state.actionError === undefined && leftSessions.get(key) === session) leftSessions.delete(key)
 }
 
 /** What the workspace view is told, and can ask for. */

@@ -191,6 +191,36 @@ test('each uploaded file is whole in sight', async () => {
   }
 })
 
+test('an import goes on while another page is shown, names what it refuses, and is asked about before a reload', async () => {
+  const { page, savedNodes } = await openCanvasWindow(app, { nodes: [] })
+  const arrives = Promise.withResolvers<void>()
+  await page.route('**/canvas/assets**', (route) => arrives.promise.then(() => route.fallback()))
+  await page.getByRole('button', { name: 'Add node' }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('menuitem', { name: 'Upload' }).click()
+  await (
+    await chooser
+  ).setFiles([
+    { name: 'fox.png', mimeType: 'image/png', buffer: await testPicture() },
+    { name: 'broken.png', mimeType: 'image/png', buffer: Buffer.from('no picture') },
+  ])
+  await page.getByText('Importing…').waitFor()
+  const question = page.waitForEvent('dialog')
+  void page.evaluate('location.reload()')
+  expect((await question).type()).toBe('beforeunload')
+  await (await question).dismiss()
+
+  const board = page.url()
+  await page.evaluate(`location.hash = '#/projects'`)
+  await page.getByRole('heading', { name: 'Projects' }).waitFor()
+  arrives.resolve()
+  await page.locator('.ui-toast').getByText('broken.png').waitFor()
+  await expect.poll(savedNodes).toHaveLength(1)
+  await page.goto(board)
+  await page.getByRole('alert').getByText('broken.png').waitFor()
+  expect(await page.locator('.react-flow__node').count()).toBe(1)
+})
+
 test('a group run goes on while another page is shown, can be stopped, and pays for nothing twice', async () => {
   const providers = await startMediaProviders()
   const names = ['fox', 'owl', 'cat', 'hen', 'bee']

@@ -1,8 +1,11 @@
 import type { CanvasAsset } from '#shared/canvas/api.ts'
 import { formatRows, parseCopiedCells } from '#shared/canvas/canvas-table/delimited-text.ts'
 import type { CanvasPosition } from '#shared/canvas/schemas/asset-canvas-schema.ts'
+import { desktopBridge } from '../../../client/desktop-bridge.ts'
 import { addCanvasAssetFromMedia, uploadCanvasAsset } from '../../../client/requests/project-files.ts'
 import { t } from '../../../i18n/translate.ts'
+import { closeGuardRegistry } from '../../../shell/window/close-guard.ts'
+import { isCommandKey } from '../../../ui/behavior/key-presses.ts'
 import type { PickedFile } from '../../../widgets/composer/attachments/attachment-drafts.ts'
 import { snapPosition } from '../../model/board-layout.ts'
 import type { EditorNode } from '../../model/editor-node.ts'
@@ -22,9 +25,33 @@ export function importEntries(
   position: CanvasPosition,
 ) {
   if (session.currentImport) return session.set({ transferError: t('assetCanvas.importRunning') })
+  const letGo = holdPage(session)
   session.currentImport = runImport(session, Promise.resolve(entries), position).finally(() => {
     session.currentImport = undefined
+    letGo()
   })
+}
+
+/** Also once the board is left: the window closes when everything is in, and a reload, which would drop the rest, asks. */
+function holdPage(session: BoardSession) {
+  const stopSaving = closeGuardRegistry.register(() => session.flush())
+  const held = new AbortController()
+  const { signal } = held
+  // The application's own window answers "beforeunload" itself.
+  if (!desktopBridge()) addEventListener('beforeunload', (event) => event.preventDefault(), { signal })
+  else
+    addEventListener(
+      'keydown',
+      (event) => {
+        const isReload = event.key === 'F5' || (isCommandKey(event) && event.key.toLowerCase() === 'r')
+        if (isReload && !confirm(t('assetCanvas.reloadDuringImport'))) event.preventDefault()
+      },
+      { signal },
+    )
+  return () => {
+    stopSaving()
+    held.abort()
+  }
 }
 
 export function importFiles(session: BoardSession, files: readonly File[], position: CanvasPosition) {
