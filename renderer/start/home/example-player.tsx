@@ -108,7 +108,7 @@ function ExampleStage({ example: { id, name }, onRetry }: { example: ExampleSumm
     <>
       <iframe
         ref={frame}
-        title={name}
+        aria-label={name}
         src={play.url}
         sandbox="allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
         allow="autoplay; fullscreen; focus-without-user-activation 'none'"

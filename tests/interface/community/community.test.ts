@@ -41,7 +41,7 @@ test('under local debug a game is published, played, liked, commented on, edited
   await dialog.getByRole('button', { name: 'Publish', exact: true }).click()
   await dialog.getByRole('link', { name: 'View in the community' }).click()
 
-  await page.frameLocator('iframe[title=Leap]').getByRole('heading', { name: 'Leap' }).waitFor()
+  await page.frameLocator('iframe[aria-label=Leap]').getByRole('heading', { name: 'Leap' }).waitFor()
   await page.getByRole('img', { name: '1 view', exact: true }).waitFor()
   await button(page, 'Like Leap').click()
   await button(page, 'Unlike Leap').getByText('1').waitFor()

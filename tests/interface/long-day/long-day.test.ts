@@ -123,7 +123,7 @@ async function addAPanel({ model }: Day, ada: Ada) {
   await ada.sees('Show me what Star notes can do.')
 
   await ada.press('Star notes')
-  const notes = ada.page.frameLocator('.plugin-frame[title="Star notes"]').frameLocator('iframe')
+  const notes = ada.page.frameLocator('.plugin-frame[aria-label="Star notes"]').frameLocator('iframe')
   await notes.getByLabel('Idea').fill('A moon that moves')
   await notes.getByText('Keep it').click()
   await notes.getByText('Kept in ideas.txt').waitFor()
@@ -236,7 +236,7 @@ async function publish(day: Day) {
   await ada.press('Publish')
   await ada.sees('Your game is published')
   await ada.press('View in the community')
-  const published = ada.page.frameLocator('iframe[title="Star Catcher"]')
+  const published = ada.page.frameLocator('iframe[aria-label="Star Catcher"]')
   await published.getByAltText('Star').click()
   await published.getByText('10 stars').waitFor()
 }

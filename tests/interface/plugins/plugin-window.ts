@@ -38,7 +38,7 @@ export async function openPluginWindow(
 export function connectedPage(page: Page, title: string): Promise<Frame> {
   return vi.waitFor(
     async () => {
-      const guard = await page.locator(`.plugin-frame[title="${title}"]`).elementHandle()
+      const guard = await page.locator(`.plugin-frame[aria-label="${title}"]`).elementHandle()
       const [frame] = (await guard.contentFrame())!.childFrames()
       if (!(await frame?.evaluate('"host" in globalThis'))) throw new Error(`${title} hasn't connected`)
       return frame!

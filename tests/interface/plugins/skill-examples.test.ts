@@ -14,7 +14,7 @@ const app = sharedInterface()
 
 /** The page of the panel that is in front. */
 function panelPage(page: Page, title: string) {
-  return page.frameLocator(`.plugin-frame[title="${title}"]`).frameLocator('iframe')
+  return page.frameLocator(`.plugin-frame[aria-label="${title}"]`).frameLocator('iframe')
 }
 
 test('the panels of the template and of the Skill for making plugins work in a project', async () => {
@@ -43,7 +43,7 @@ test('the panels of the template and of the Skill for making plugins work in a p
     },
     { files: { 'index.html': '<h1>Leap</h1>' } },
   )
-  await page.locator('.plugin-frame[title="Example"]').waitFor({ state: 'attached' })
+  await page.locator('.plugin-frame[aria-label="Example"]').waitFor({ state: 'attached' })
   const show = async (panel: string) => {
     await prompt.focus() // the window doesn't hear the keys that are pressed in a panel
     await showPanel(page, panel)

@@ -86,7 +86,7 @@ export function CommunityGameView({
           <iframe
             key={game.deploymentId}
             ref={frame}
-            title={game.title}
+            aria-label={game.title}
             src={playUrl}
             sandbox={SANDBOX}
             allow="autoplay; fullscreen; clipboard-write; focus-without-user-activation 'none'"

@@ -121,7 +121,7 @@ function AssetSourceEmbed({ item, address }: { item: LibraryItem; address: strin
       <iframe
         className="asset-source-preview"
         src={address}
-        title={t('assetSources.embedTitle', { name: item.name })}
+        aria-label={t('assetSources.embedTitle', { name: item.name })}
         sandbox="allow-scripts allow-same-origin allow-popups"
         allow="focus-without-user-activation 'none'"
         referrerPolicy="no-referrer"

@@ -79,7 +79,7 @@ function FreeGameFrame({ url, title, filter, onLoaded, onReload, onAskAgent }: G
         <iframe
           ref={frame}
           className={classes('preview-frame', state === 'drawn' && 'is-drawn')}
-          title={title}
+          aria-label={title}
           src={url}
           sandbox="allow-downloads allow-forms allow-modals allow-pointer-lock allow-same-origin allow-scripts"
           allow="fullscreen; gamepad; clipboard-write; focus-without-user-activation 'none'"

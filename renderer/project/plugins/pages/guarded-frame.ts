@@ -27,7 +27,7 @@ interface GuardedFrameOptions {
 export function createGuardedFrame(options: GuardedFrameOptions): HTMLIFrameElement {
   const guard = document.createElement('iframe')
   guard.className = 'plugin-frame'
-  guard.title = options.title
+  guard.ariaLabel = options.title
   guard.addEventListener(
     'load',
     () => {
@@ -53,7 +53,7 @@ function embedPage(guard: GuardWindow, { url, title, onLoad, onLeave }: GuardedF
   document.documentElement.style.colorScheme = 'light dark'
 
   const frame = document.createElement('iframe')
-  frame.title = title
+  frame.ariaLabel = title
   frame.sandbox.value = 'allow-scripts'
   frame.referrerPolicy = 'no-referrer'
   frame.allow = ''
