@@ -20,7 +20,7 @@ import {
   type PageName,
 } from '../navigation/hash-routes.ts'
 import type { HistoryState } from '../navigation/navigation-state.ts'
-import { PageFrame, WindowDragRegion } from '../shell/frame/page-frame.tsx'
+import { PageFrame } from '../shell/frame/page-frame.tsx'
 import { SidebarPage } from '../shell/frame/sidebar-page.tsx'
 import { useNotificationTarget } from '../shell/notifications/desktop-notifications.ts'
 import { RunAlerts } from '../shell/notifications/run-alerts.tsx'
@@ -30,6 +30,7 @@ import { OnboardingPage } from '../start/onboarding/onboarding-page.tsx'
 import { useOnboardingState } from '../start/onboarding/use-onboarding-state.ts'
 import { followPluginThemes } from '../ui/appearance/color-theme.ts'
 import { pages } from './pages.ts'
+import { RouteLoading } from './route-loading.tsx'
 import './boot.css'
 import './texts.ts'
 import { useProjectOpenings } from './use-project-openings.ts'
@@ -119,20 +120,18 @@ function RoutePage({ navigation, openings, onNavigate, onOpenOnboarding }: Route
     case 'project': {
       const { projectId, conversationId, view } = route
       return (
-        <Suspense fallback={<RouteLoading />}>
-          <ProjectShell
-            key={projectId}
-            projectId={projectId}
-            conversationId={conversationId}
-            view={view}
-            {...openings.handOver(conversationId)}
-            onViewChange={(next, { replace } = {}) => navigate(projectViewRoute(route, next), { replace })}
-            onOpenConversation={(id, replace) => openings.openConversation(projectId, id, replace)}
-            onNavigate={onNavigate}
-            onHome={() => navigate(navigation.projectReturnTo)}
-            homeLabel={navigation.projectBackLabel}
-          />
-        </Suspense>
+        <ProjectShell
+          key={projectId}
+          projectId={projectId}
+          conversationId={conversationId}
+          view={view}
+          {...openings.handOver(conversationId)}
+          onViewChange={(next, { replace } = {}) => navigate(projectViewRoute(route, next), { replace })}
+          onOpenConversation={(id, replace) => openings.openConversation(projectId, id, replace)}
+          onNavigate={onNavigate}
+          onHome={() => navigate(navigation.projectReturnTo)}
+          homeLabel={navigation.projectBackLabel}
+        />
       )
     }
 
@@ -261,13 +260,4 @@ function projectViewRoute(
 /** Keeps the history entry's back target while navigating within the same page. */
 function sameState() {
   return { state: (history.state ?? {}) as HistoryState }
-}
-
-/** Nothing to see yet, but the window can already be moved. */
-function RouteLoading() {
-  return (
-    <main className="route-loading" aria-busy>
-      <WindowDragRegion />
-    </main>
-  )
 }

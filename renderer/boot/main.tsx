@@ -63,8 +63,11 @@ createRoot(root).render(
 )
 
 requestIdleCallback(startUsageAnalytics, { timeout: 2000 })
-// Preloads the composer: whatever the person does first, they will soon write a prompt.
-requestIdleCallback(() => void import('../widgets/composer/home/home-composer-box.tsx'))
+// Preloads what comes next, whatever the person does first: they write a prompt, or open a project.
+requestIdleCallback(() => {
+  void import('../widgets/composer/home/home-composer-box.tsx')
+  void import('../project/project-shell.tsx')
+})
 
 /** Only a build that names one has an account service. */
 async function openAccountService() {

@@ -1,8 +1,13 @@
 import { lazy, type ComponentType } from 'react'
+import { lazyPart } from '../ui/behavior/lazy-part.tsx'
+import { RouteLoading } from './route-loading.tsx'
 
 /** The pages that load lazily. */
 export const pages = {
-  ProjectShell: page(async () => (await import('../project/project-shell.tsx')).ProjectShell),
+  ProjectShell: lazyPart(
+    async () => (await import('../project/project-shell.tsx')).ProjectShell,
+    RouteLoading,
+  ),
   ProjectsPage: page(async () => (await import('../library/projects/projects-page.tsx')).ProjectsPage),
   PluginBuilder: page(
     async () => (await import('../library/plugins/builder/builder-page.tsx')).PluginBuilder,
