@@ -82,7 +82,7 @@ export const UserInput = memo(function UserInput({
       ) : (
         text && (
           <>
-            <p className="user-message">
+            <p className="user-message" dir="auto">
               <MentionText text={text} mentions={mentions} />
             </p>
             <div className="message-actions">

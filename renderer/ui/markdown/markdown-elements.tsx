@@ -6,20 +6,20 @@ import { MarkdownImage } from './markdown-image.tsx'
 import { MarkdownLink } from './markdown-link.tsx'
 import './texts.ts'
 
-/** One block; re-rendered only when its token changes. */
+/** One block, written in the direction of its own first letter; re-rendered only when its token changes. */
 export const MarkdownBlock = memo(function MarkdownBlock({ token }: { token: Token }) {
-  return <Element token={token as MarkedToken} />
+  return <Element token={token as MarkedToken} dir="auto" />
 })
 
 function MarkdownTokens({ tokens }: { tokens: readonly Token[] | undefined }) {
   return tokens?.map((token, at) => <Element key={at} token={token as MarkedToken} />)
 }
 
-function Element({ token }: { token: MarkedToken }) {
+function Element({ token, dir }: { token: MarkedToken; dir?: 'auto' }) {
   switch (token.type) {
     case 'paragraph':
       return (
-        <p>
+        <p dir={dir}>
           <MarkdownTokens tokens={token.tokens} />
         </p>
       )
@@ -28,7 +28,7 @@ function Element({ token }: { token: MarkedToken }) {
     case 'heading': {
       const Heading = `h${token.depth}` as 'h1'
       return (
-        <Heading>
+        <Heading dir={dir}>
           <MarkdownTokens tokens={token.tokens} />
         </Heading>
       )
@@ -39,7 +39,7 @@ function Element({ token }: { token: MarkedToken }) {
     case 'blockquote': {
       const Tag = token.type
       return (
-        <Tag>
+        <Tag dir={dir}>
           <MarkdownTokens tokens={token.tokens} />
         </Tag>
       )
@@ -47,7 +47,7 @@ function Element({ token }: { token: MarkedToken }) {
     case 'list': {
       const List = token.ordered ? 'ol' : 'ul'
       return (
-        <List start={token.start || undefined}>
+        <List dir={dir} start={token.start || undefined}>
           {token.items.map((item, at) => (
             <li key={at} className={item.task ? 'is-task' : undefined}>
               <MarkdownTokens tokens={item.tokens} />
@@ -69,7 +69,7 @@ function Element({ token }: { token: MarkedToken }) {
       return (
         // The keyboard scrolls a wide table once it has the focus.
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
-        <div className="markdown-table" role="group" aria-label={t('markdown.table')} tabIndex={0}>
+        <div dir={dir} className="markdown-table" role="group" aria-label={t('markdown.table')} tabIndex={0}>
           <table>
             <thead>
               <tr>
