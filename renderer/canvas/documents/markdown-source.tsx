@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { mergeCanvasLines } from '#shared/canvas/merge/document-merge.ts'
 import { t } from '../../i18n/translate.ts'
 import { undoRedoForKey } from '../flow/canvas-keys.ts'
@@ -42,7 +43,10 @@ export function MarkdownSource({ value, onChange, onHistory, ...attributes }: Ma
     const direction = undoRedoForKey(event)
     if (!direction || !onHistory || isComposing.current) return
     event.preventDefault()
-    onHistory(direction)
+    const before = field.current!.value
+    flushSync(() => onHistory(direction))
+    const end = changeEnd(before, field.current!.value)
+    if (end !== undefined) field.current!.setSelectionRange(end, end)
   }
   return (
     <textarea
@@ -58,6 +62,17 @@ export function MarkdownSource({ value, onChange, onHistory, ...attributes }: Ma
       onBlur={endComposition}
     />
   )
+}
+
+/** Where the changed part of a text ends: the caret goes behind what an undo or redo has brought back. */
+function changeEnd(before: string, after: string): number | undefined {
+  if (before === after) return undefined
+  const shorter = Math.min(before.length, after.length)
+  let start = 0
+  while (start < shorter && before[start] === after[start]) start++
+  let end = 0
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
+  return after.length - end
 }
 
 function showText(field: HTMLTextAreaElement, text: string) {
