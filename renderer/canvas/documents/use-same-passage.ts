@@ -1,19 +1,85 @@
 import { useLayoutEffect, useRef, type RefObject, type UIEvent } from 'react'
 import { keep, keptValue } from '../../ui/behavior/use-kept-state.ts'
+import { clamp } from '../model/board-layout.ts'
 
 /**
  * Lets a document's source and page show the same passage after a change of `view`. With a `place`, the passage is there
  * again when the document comes back. Returns the panes' `onScroll`.
  */
 export function useSamePassage(panes: RefObject<HTMLElement | null>, view: unknown, place?: string) {
-  const scrolled = useRef(place === undefined ? 0 : keptValue(place, 0)) // from 0 to 1
+  /** How many letters of the source lie above the top edge. Heights tell little: a picture is one line of the source. */
+  const above = useRef(place === undefined ? 0 : keptValue(place, 0))
   useLayoutEffect(() => {
-    if (scrolled.current === 0) return // spares a layout for every node of a board that opens
-    for (const pane of panes.current!.children)
-      pane.scrollTo(0, scrolled.current * (pane.scrollHeight - pane.clientHeight))
+    if (above.current === 0) return // spares a layout for every node of a board that opens
+    for (const pane of panes.current!.children) {
+      if (pane instanceof HTMLTextAreaElement) scrollSource(pane, above.current)
+      else scrollPage(pane as HTMLElement, above.current)
+    }
   }, [panes, view])
-  return ({ currentTarget: pane }: UIEvent) => {
-    scrolled.current = pane.scrollTop / Math.max(1, pane.scrollHeight - pane.clientHeight)
-    if (place !== undefined) keep(place, scrolled.current)
+  return ({ currentTarget: pane }: UIEvent<HTMLElement>) => {
+    above.current = pane instanceof HTMLTextAreaElement ? sourceAbove(pane) : pageAbove(pane)
+    if (place !== undefined) keep(place, above.current)
   }
+}
+
+function sourceAbove(field: HTMLTextAreaElement): number {
+  const { left, top } = field.getBoundingClientRect()
+  const first = document.caretPositionFromPoint(left + 1, top + 1)
+  if (first?.offsetNode === field) return first.offset
+  return Math.round((field.scrollTop / field.scrollHeight) * field.value.length) // something lies over it
+}
+
+/** A text area doesn't tell where its lines are, so the text up to there is laid out in a copy. */
+function scrollSource(field: HTMLTextAreaElement, above: number) {
+  const { paddingTop, paddingLeft, paddingRight, lineHeight } = getComputedStyle(field)
+  const copy = field.cloneNode() as HTMLTextAreaElement
+  const width = field.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight)
+  copy.style.cssText = `position: fixed; visibility: hidden; overflow: hidden; box-sizing: content-box; width: ${width}px; height: 0; padding: 0`
+  copy.value = field.value.slice(0, above)
+  field.after(copy)
+  const bottom = copy.scrollHeight
+  copy.remove()
+  field.scrollTop = bottom - parseFloat(lineHeight) + parseFloat(paddingTop)
+}
+
+function pageAbove(page: HTMLElement): number {
+  const { top } = page.getBoundingClientRect()
+  let above = 0
+  for (const section of sectionsOf(page)) {
+    const lengths = sourceLengths(section)
+    const isAbove = section.getBoundingClientRect().bottom <= top
+    for (const [at, length] of lengths.entries()) {
+      const box = isAbove ? undefined : section.children[at]!.getBoundingClientRect()
+      if (box && box.bottom > top)
+        return above + Math.round(length * clamp((top - box.top) / box.height, 0, 1))
+      above += length
+    }
+  }
+  return above
+}
+
+function scrollPage(page: HTMLElement, above: number) {
+  let start = 0
+  for (const section of sectionsOf(page)) {
+    for (const [at, length] of sourceLengths(section).entries()) {
+      if (start + length > above) {
+        section.style.contentVisibility = 'visible' // out of sight its blocks have no place yet
+        const box = section.children[at]!.getBoundingClientRect()
+        const frame = page.getBoundingClientRect()
+        const scale = frame.height / page.offsetHeight // a board's zoom
+        page.scrollTop += (box.top + (box.height * (above - start)) / length - frame.top) / scale
+        section.style.contentVisibility = ''
+        return
+      }
+      start += length
+    }
+  }
+}
+
+function sectionsOf(page: HTMLElement) {
+  return page.querySelectorAll<HTMLElement>('.markdown-section')
+}
+
+function sourceLengths(section: HTMLElement) {
+  return section.dataset.sourceLengths!.split(' ').map(Number)
 }

@@ -51,10 +51,24 @@ export const MarkdownContent = memo(function MarkdownContent({
 
 const MarkdownSection = memo(function MarkdownSection({ blocks }: { blocks: Blocks }) {
   return (
-    <div className="markdown-section">
+    <div className="markdown-section" data-source-lengths={sourceLengths(blocks).join(' ')}>
       {blocks.map((block, at) => (
         <MarkdownBlock key={at} token={block} />
       ))}
     </div>
   )
 })
+
+const DRAWN_AS_ELEMENTS = new Set(['paragraph', 'heading', 'blockquote', 'list', 'table', 'code', 'hr'])
+
+/** How much of the source each of a section's elements stands for, with what follows it and has none. */
+function sourceLengths(blocks: Blocks): number[] {
+  const lengths: number[] = []
+  let before = 0
+  for (const { type, raw } of blocks) {
+    if (DRAWN_AS_ELEMENTS.has(type)) lengths.push(raw.length + (lengths.length === 0 ? before : 0))
+    else if (lengths.length > 0) lengths[lengths.length - 1]! += raw.length
+    else before += raw.length
+  }
+  return lengths
+}

@@ -129,10 +129,11 @@ test('the design panel outlines, quotes, references and downloads a document', a
   await page.locator('.design-doc-panel textarea:focus').waitFor()
 })
 
-test('the outline of a long document leads to its heading, and the source opens at the same place', async () => {
+test('the outline of a long document leads to its heading, and the source opens at the same place and back', async () => {
   const { page, files } = await openDesignPanel()
   await page.emulateMedia({ reducedMotion: 'no-preference' })
-  const steps = Array.from({ length: 200 }, (_, at) => `## Step ${at + 1}\n\n${'Build on. '.repeat(90)}\n\n`)
+  const texts = ['Build on. '.repeat(90), 'Wait.\n\n'.repeat(12)] // the source of the second half is the longer one
+  const steps = Array.from({ length: 200 }, (_, at) => `## Step ${at + 1}\n\n${texts[Number(at > 99)]}\n\n`)
   await files.write(FILE, steps.join(''))
   const outline = page.getByRole('navigation', { name: 'Outline' })
   const step = outline.getByRole('button', { name: 'Step 140' })
@@ -141,8 +142,22 @@ test('the outline of a long document leads to its heading, and the source opens 
 
   await page.getByRole('radio', { name: 'Edit' }).click()
   const source = page.getByRole('textbox', { name: 'Markdown source' })
-  const place = () => source.evaluate((field) => field.scrollTop / field.scrollHeight)
-  await expect.poll(place).toBeCloseTo(0.7, 1)
+  const topLines = () =>
+    source.evaluate((field: HTMLTextAreaElement) => {
+      const { left, top } = field.getBoundingClientRect()
+      const { offset } = document.caretPositionFromPoint(left + 1, top + 1)!
+      return field.value.slice(offset, offset + 60)
+    })
+  await expect.poll(topLines).toContain('## Step 140')
+
+  await source.click({ position: { x: 300, y: 200 } })
+  await page.keyboard.type('Go on')
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Control+Shift+z')
+  await page.keyboard.type('!')
+  expect(await source.inputValue()).toContain('Go on!')
+  await page.getByRole('radio', { name: 'Read' }).click()
+  await expect.poll(() => step.getAttribute('aria-current')).toBe('location')
 })
 
 test('a document whose node was deleted is put back from the menu after a reload', async () => {
