@@ -21,7 +21,8 @@ const animation = (provider: string, actionIds: (number | string)[]): ToolReques
   model: { provider, id: 'connection' },
 })
 
-test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number }>([
+/** `separate` are the last stages whose results are kept when a later one is lost. */
+test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number; separate?: number }>([
   {
     what: "Meshy's model from text",
     tool: 'image-to-3d',
@@ -33,12 +34,14 @@ test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number }>(
     tool: 'animate-3d',
     request: animation('meshy', [...Array(11).keys()]),
     stages: 3,
+    separate: 2,
   },
   {
-    what: "Tripo's rig check, rig and retarget",
+    what: "Tripo's rig check, rig and moves",
     tool: 'animate-3d',
-    request: animation('tripo', ['preset:biped:run']),
-    stages: 3,
+    request: animation('tripo', ['preset:biped:run', 'preset:biped:idle']),
+    stages: 4,
+    separate: 2,
   },
   {
     what: "Hyper3D's generation",
@@ -49,7 +52,7 @@ test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number }>(
 ])(
   'killed around $what, a second run submits nothing twice',
   { timeout: 180_000 },
-  async ({ tool, request, stages }) => {
+  async ({ tool, request, stages, separate = 1 }) => {
     await using vendors = await startVendorServer()
     await using processes = new AsyncDisposableStack()
     const dataDirectory = await temporaryFolder()
@@ -80,11 +83,12 @@ test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number }>(
       await killRun(0, ({ isPaid }) => !isPaid && vendors.paid().length === stage)
     expect([await run(0), vendors.paid().length]).toEqual(['Saved', stages])
 
-    // Before each submission is answered: nobody knows its task, so the job stops.
+    // Before each submission is answered: nobody knows its task, so the job stops there.
     for (let stage = 1; stage <= stages; stage++) {
       const paid = vendors.paid().length + stage
       await killRun(stage, () => vendors.paid().length === paid)
-      expect([await run(stage), vendors.paid().length]).toEqual([UNCONFIRMED, paid])
+      const outcome = stage > stages - separate + 1 ? 'Saved' : UNCONFIRMED
+      expect([await run(stage), vendors.paid().length]).toEqual([outcome, paid])
     }
   },
 )

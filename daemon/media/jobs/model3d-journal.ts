@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { withCode } from '#shared/core/known-errors.ts'
+import { knownError, withCode } from '#shared/core/known-errors.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord, ownEntry } from '#shared/core/record.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
@@ -37,10 +37,10 @@ export interface Model3DJournal {
     create: () => Promise<Credentials>,
   ): Promise<Credentials>
   /**
-   * The credentials of a stage that was recorded with another input than is sent today. `undefined` when there is none
-   * with this input, which is only computed to compare it.
+   * The credentials of a stage that an earlier version recorded. `undefined` when there is none, or none with this input,
+   * which is only computed to compare it.
    */
-  recorded(stage: string, scope: string, input: () => unknown): Promise<TaskCredentials | undefined>
+  recorded(stage: string, scope: string, input?: () => unknown): Promise<TaskCredentials | undefined>
 }
 
 /** One submission at a time for each record file, whichever journal makes it. */
@@ -81,7 +81,7 @@ export async function model3DJournal(
     async recorded(stage, scope, input) {
       return turns.run(path, async () => {
         const recorded = ownEntry(await readRecord(path), stage) as Stage | undefined
-        if (!recorded || recorded.fingerprint !== fingerprintOf(scope, input())) return undefined
+        if (!recorded || (input && recorded.fingerprint !== fingerprintOf(scope, input()))) return undefined
         const credentials = confirmedCredentials(recorded)
         maySubmit = true
         return credentials
@@ -129,7 +129,8 @@ function madeNoTask(error: unknown): boolean {
   return (
     error instanceof Model3DRequestNotSent ||
     error instanceof UnsentRequestError ||
-    (error instanceof Model3DGenerationError && [400, 429].includes(error.statusCode))
+    (error instanceof Model3DGenerationError && [400, 429].includes(error.statusCode)) ||
+    knownError(error)?.code === 'vendor_key_refused'
   )
 }
 

@@ -104,7 +104,7 @@ export async function animateModel3D(request: ToolRequest, run: Model3DExecution
     signal,
   )
   const file = await modelFile(generated, source, { provider: connection.provider, operation: 'animate' })
-  return { model, files: [file] }
+  return { model, files: [file], ...(generated.missing && { missing: generated.missing }) }
 }
 
 function checkInputs(operation: Model3DOperation, hasPrompt: boolean, hasImages: boolean) {

@@ -7,7 +7,7 @@ import type { Model3DBalance } from '#shared/media/model3d/model3d-catalog.ts'
 import type { AnimationAction } from '#shared/media/model3d/model3d-operations.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { MediaError, Model3DGenerationError, Model3DRequestNotSent } from '../../media-error.ts'
-import { mergeAnimationClips, modelFacingPositiveZ } from '../../model3d/glb/index.ts'
+import { modelFacingPositiveZ } from '../../model3d/glb/index.ts'
 import type {
   GeneratedModel3D,
   Model3DAnimationInput,
@@ -15,6 +15,7 @@ import type {
   Model3DGenerationInput,
 } from '../../model3d/model3d.ts'
 import { httpUrl } from '../../requests/download.ts'
+import { animateInOrders } from './animation-orders.ts'
 import { ClientFrame, type Model3DClientOptions } from './client-frame.ts'
 import {
   downloadGlb,
@@ -77,10 +78,8 @@ export class MeshyProvider implements Model3DClient {
 
     return this.#frame.run({ signal, execution }, async (run) => {
       const rigTaskId = await this.#rig(run, input)
-      const taskIds: string[] = []
-      const files: Buffer[] = []
-      for (let start = 0; start < actionIds.length; start += ANIMATION_ACTIONS_PER_REQUEST) {
-        const { taskId, output } = await runTask(run, `animation-${taskIds.length}`, {
+      const order = (start: number, index: number) => async () => {
+        const { taskId, output } = await runTask(run, `animation-${index}`, {
           endpoint: 'animations',
           body: {
             rig_task_id: rigTaskId,
@@ -88,11 +87,11 @@ export class MeshyProvider implements Model3DClient {
           },
           fallback: 'Meshy animation request failed',
         })
-        taskIds.push(taskId)
-        files.push(await downloadGlb(run, taskId, output.animation_glb_url))
+        return { taskId, bytes: await downloadGlb(run, taskId, output.animation_glb_url) }
       }
-      const bytes = await run.following(taskIds.join(', '), () => mergeAnimationClips(files))
-      return { bytes, mediaType: GLB, requestId: taskIds.join(), metadata: { forwardAxis: '+Z' } }
+      const starts = actionIds.keys().filter((index) => index % ANIMATION_ACTIONS_PER_REQUEST === 0)
+      const animated = await animateInOrders(run, [...starts].map(order))
+      return { ...animated, metadata: { forwardAxis: '+Z' } }
     })
   }
 

@@ -435,6 +435,28 @@ describe('Tripo', () => {
   })
 })
 
+test.each<[Native3DProvider, string, (number | string)[]]>([
+  ['meshy', 'POST /openapi/v2/animations', [...Array(21).keys()]],
+  ['tripo', 'POST /v3/animations/retarget', ['run', 'idle', 'walk'].map((name) => `preset:biped:${name}`)],
+])('%s: what is paid for before a refused animation is kept', async (vendor, line, actionIds) => {
+  const { server, animate, paid } = await setUp(vendor)
+  const execution = await newJournal()
+  const start = (...refusals: number[]) => {
+    server.answer(line, ...refusals)
+    return animate({ actionIds, execution })
+  }
+  await expect(start(402)).rejects.toMatchObject({ statusCode: 400, isUnfetched: true })
+  const rigged = paid().length
+  server.beforeAnswer((request) => request.line === line && server.answer(line, 401))
+  expect((await start()).missing).toMatch(
+    /^Some animations are missing\. .* key was rejected\.\nGenerate it again/,
+  )
+  server.beforeAnswer(() => {})
+  const { bytes, missing } = await start()
+  expect([glbJson(bytes).animations!.length, missing]).toEqual([actionIds.length, undefined])
+  expect(paid().length - rigged).toBe(4) // one was refused
+})
+
 describe('Hyper3D', () => {
   test('a generation and a retexture are one form each', async () => {
     const { generate, paid } = await setUp('hyper3d')

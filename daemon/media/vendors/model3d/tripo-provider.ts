@@ -11,13 +11,13 @@ import {
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { Model3DGenerationError } from '../../media-error.ts'
-import { mergeAnimationClips } from '../../model3d/glb/index.ts'
 import type {
   GeneratedModel3D,
   Model3DAnimationInput,
   Model3DClient,
   Model3DGenerationInput,
 } from '../../model3d/model3d.ts'
+import { animateInOrders } from './animation-orders.ts'
 import { ClientFrame, type Model3DClientOptions } from './client-frame.ts'
 import {
   faceCount,
@@ -97,33 +97,28 @@ export class TripoProvider implements Model3DClient {
         endpoint: 'animations/rig',
         body: { input: source, model: rigModel, rig_type: rigType, spec: 'tripo', out_format: 'glb' },
       })
-      const order = (animations: unknown[]) => ({
-        endpoint: 'animations/retarget',
-        body: {
-          input: rig.taskId,
-          animations,
-          out_format: 'glb',
-          bake_animation: true,
-          export_with_geometry: true,
-          animate_in_place: options?.animateInPlace ?? false,
-        },
-      })
+      const order = (stage: string, animations: unknown[]) => async () => {
+        const task = await runTask(run, stage, {
+          endpoint: 'animations/retarget',
+          body: {
+            input: rig.taskId,
+            animations,
+            out_format: 'glb',
+            bake_animation: true,
+            export_with_geometry: true,
+            animate_in_place: options?.animateInPlace ?? false,
+          },
+        })
+        return { taskId: task.taskId, bytes: await downloadGlb(run, task) }
+      }
       // Legacy: before 0.2.0 all moves were one order.
-      const former = await run.recorded('animation', () => order(actionIds))
+      if (await run.recorded('animation')) return animateInOrders(run, [order('animation', actionIds)])
       // Tripo takes up to five moves in one order, but its file then lacks or distorts all but the first. The price is
       // by the move.
-      const orders = former
-        ? [{ stage: 'animation', actions: actionIds }]
-        : actionIds.map((id, index) => ({ stage: `animation-${index}`, actions: [id] }))
-      const taskIds: string[] = []
-      const files: Buffer[] = []
-      for (const { stage, actions } of orders) {
-        const task = await runTask(run, stage, order(actions))
-        taskIds.push(task.taskId)
-        files.push(await downloadGlb(run, task))
-      }
-      const bytes = await run.following(taskIds.join(', '), () => mergeAnimationClips(files))
-      return { bytes, mediaType: GLB, requestId: taskIds.join() }
+      return animateInOrders(
+        run,
+        actionIds.map((id, index) => order(`animation-${index}`, [id])),
+      )
     })
   }
 

@@ -93,8 +93,8 @@ export class VendorRun {
     return execution ? execution.submitted(stage, this.scope, input(), create) : create()
   }
 
-  /** The credentials of a stage whose paid request an earlier version of the application sent as `input`. */
-  async recorded(stage: string, input: () => unknown): Promise<TaskCredentials | undefined> {
+  /** The credentials of a stage whose paid request an earlier version of the application sent, as `input` if given. */
+  async recorded(stage: string, input?: () => unknown): Promise<TaskCredentials | undefined> {
     return this.#options.execution?.recorded(stage, this.scope, input)
   }
 

@@ -1,0 +1,42 @@
+import { MediaError } from '../../media-error.ts'
+import { mergeAnimationClips } from '../../model3d/glb/index.ts'
+import type { GeneratedModel3D } from '../../model3d/model3d.ts'
+import { mayBeBilled } from '../../requests/bounded-answer.ts'
+import { isUnfetched, withStop } from '../../requests/paid-task.ts'
+import { GLB } from './request-checks.ts'
+import type { VendorRun } from './vendor-run.ts'
+
+interface AnimatedModel {
+  taskId: string
+  bytes: Buffer
+}
+
+/**
+ * Sends several orders for one rig, one after the other, and merges their clips. When one fails, nothing that was paid
+ * for before it is lost: its job can be run again, and goes on from there.
+ */
+export async function animateInOrders(
+  run: VendorRun,
+  orders: (() => Promise<AnimatedModel>)[],
+): Promise<GeneratedModel3D> {
+  const models: AnimatedModel[] = []
+  let missing: string | undefined
+  for (const order of orders) {
+    try {
+      models.push(await order())
+    } catch (error) {
+      if (!(error instanceof MediaError) || isUnfetched(error)) throw error
+      if (models.length === 0) {
+        if (!mayBeBilled(error)) error.isUnfetched = true // keeps the job for its rig
+        throw error
+      }
+      missing = `Some animations are missing. ${withStop(error.message)}\nGenerate it again to add them. What is here isn't paid for twice.`
+      break
+    }
+  }
+  const taskIds = models.map(({ taskId }) => taskId)
+  const bytes = await run.following(taskIds.join(', '), () =>
+    mergeAnimationClips(models.map((model) => model.bytes)),
+  )
+  return { bytes, mediaType: GLB, requestId: taskIds.join(), ...(missing && { missing }) }
+}
