@@ -241,6 +241,17 @@ test.each(['is still being made', 'came while it was away'])(
   },
 )
 
+test('a node that came back with another prompt is ordered anew, though its earlier picture was missed', async () => {
+  const { generation, at, finished, holdPicture, writeBoard } = await startBoard([image('a')])
+  const { arrive } = holdPicture()
+  const job = await generation.generateNode(at('a'))
+  await writeBoard([])
+  arrive()
+  await finished(job)
+  await writeBoard([image('a', undefined, { prompt: 'An owl' })])
+  expect(await generation.generateNode(at('a'))).not.toHaveProperty('reused')
+})
+
 test.each([
   { there: 'another node that its agent also called "hero"', id: 'hero', data: { prompt: 'An owl' } },
   {

@@ -115,7 +115,8 @@ export class CanvasRuns {
       this.withHistory(node.projectId, async (history, project): Promise<StartedJob> => {
         const { board } = (await this.#needs.store.openBoard(project, node.boardId)).detail
         const back = await this.#bringNodeBack(node, board, { history, project })
-        if (back) return { ...publicJob(back), reused: back.status === 'running' ? 'running' : 'output' }
+        if (back && (back.status === 'running' || isSameRequest(back, run)))
+          return { ...publicJob(back), reused: back.status === 'running' ? 'running' : 'output' }
         if (nodeReads(board.nodes, node.nodeId) !== reads)
           throw withCode(
             'node_changed',
@@ -408,19 +409,23 @@ function missedOutput(job: MediaJob, { nodes }: CanvasBoard): NodeOutput | undef
   return assetId !== undefined && node ? { type: node.type, data: { assetId } } : undefined
 }
 
+function isSameRequest(job: MediaJob, { job: { inputRevision, assetRevision }, plainRevision }: NodeRun) {
+  return (
+    job.inputRevision === inputRevision ||
+    (plainRevision !== undefined && job.inputRevision === plainRevision) ||
+    (assetRevision !== undefined && job.assetRevision === assetRevision)
+  )
+}
+
 /** The job that made what the node shows, when it was asked for the same. */
 async function currentOutput(
   history: JobHistory,
   node: NodeAddress,
   run: NodeRun,
 ): Promise<StartedJob | undefined> {
-  const { inputRevision, assetRevision, upstream } = run.job
-  const isSameRequest = (job: MediaJob) =>
-    job.inputRevision === inputRevision ||
-    (run.plainRevision !== undefined && job.inputRevision === run.plainRevision) ||
-    (assetRevision !== undefined && job.assetRevision === assetRevision)
+  const { upstream } = run.job
   const job = history.jobs.find(
-    (each) => each.status === 'succeeded' && run.isShown(each) && isSameRequest(each),
+    (each) => each.status === 'succeeded' && run.isShown(each) && isSameRequest(each, run),
   )
   if (!job || job.run?.missing) return undefined
   // A source can change without changing the request. The output would otherwise count as stale for good.
