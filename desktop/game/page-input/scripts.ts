@@ -118,6 +118,13 @@ export function targetHelpers() {
         resolve(found)
       }
       observer.observe(element)
+      // A page that isn't drawn, as in a minimized window, observes nothing.
+      setTimeout(() => {
+        const point = centreOf(element.getBoundingClientRect())
+        const { x, y } = point
+        const isInWindow = x >= 0 && x < innerWidth && y >= 0 && y < innerHeight
+        finish(isInWindow ? { point, isCentre: true } : undefined)
+      }, 1000)
     })
   }
 
