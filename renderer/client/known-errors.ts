@@ -146,6 +146,7 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   rate_limited: '请求过于频繁。请稍后再试。',
   reference_missing: '引用的节点还没有生成结果。请先生成它。',
   repository_missing: '在 GitHub 上找不到 {{name}}。仅支持公开的仓库。',
+  result_incomplete: '结果还缺少一部分。请重新生成以补上：已有的部分不会再次付费。',
   result_unstored: '磁盘已满，生成结果暂时无法保存。请释放一些空间，然后重新生成：不会再次付费。',
   rooms_answer_invalid: '游戏服务的回应无效。请稍后重试。',
   rooms_differ: '游戏源文件和构建结果中的联机配置不一致。请让 Agent 重新设置联机后再构建。',

@@ -146,7 +146,7 @@ function orderedRun(
         // The file is in the project; what stays behind only takes up space.
         await Promise.allSettled([tools.endOrder(recoveryId), tools.removeRun(run.id)])
         return {
-          job: { run, ...(run.missing && { error: run.missing }) },
+          job: { run, ...(run.missing && { error: run.missing, known: { code: 'result_incomplete' } }) },
           output: { type: TOOL_NODES[toolId], data: { assetId } },
         }
       }

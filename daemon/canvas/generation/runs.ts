@@ -64,7 +64,7 @@ export interface OrderedRun {
 }
 
 export interface SavedOutput {
-  job: Pick<MediaJob, 'run' | 'pluginOutput' | 'error'>
+  job: Pick<MediaJob, 'run' | 'pluginOutput' | 'error' | 'known'>
   output: NodeOutput
 }
 

@@ -2,7 +2,7 @@ import { MediaError } from '../../media-error.ts'
 import { mergeAnimationClips } from '../../model3d/glb/index.ts'
 import type { GeneratedModel3D } from '../../model3d/model3d.ts'
 import { mayBeBilled } from '../../requests/bounded-answer.ts'
-import { isUnfetched, withStop } from '../../requests/paid-task.ts'
+import { isUnfetched } from '../../requests/paid-task.ts'
 import { GLB } from './request-checks.ts'
 import type { VendorRun } from './vendor-run.ts'
 
@@ -30,7 +30,7 @@ export async function animateInOrders(
         if (!mayBeBilled(error)) error.isUnfetched = true // keeps the job for its rig
         throw error
       }
-      missing = `Some animations are missing. ${withStop(error.message)}\nGenerate it again to add them. What is here isn't paid for twice.`
+      missing = `Some animations are missing. Generate it again to add them: the others aren't paid for twice.\n${error.message}`
       break
     }
   }

@@ -448,9 +448,7 @@ test.each<[Native3DProvider, string, (number | string)[]]>([
   await expect(start(402)).rejects.toMatchObject({ statusCode: 400, isUnfetched: true })
   const rigged = paid().length
   server.beforeAnswer((request) => request.line === line && server.answer(line, 401))
-  expect((await start()).missing).toMatch(
-    /^Some animations are missing\. .* key was rejected\.\nGenerate it again/,
-  )
+  expect((await start()).missing).toMatch(/^Some animations are missing\. .*\n.* key was rejected$/)
   server.beforeAnswer(() => {})
   const { bytes, missing } = await start()
   expect([glbJson(bytes).animations!.length, missing]).toEqual([actionIds.length, undefined])
