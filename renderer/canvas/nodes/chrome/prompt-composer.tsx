@@ -169,8 +169,9 @@ export function RunButton({ label, disabled, running, onRun, cancel }: RunButton
       label={stop?.label ?? label}
       disabled={!stop && disabled}
       onClick={({ detail }) => {
-        if (!stop) onRun()
-        else if (detail < 2) stop.onCancel() // a double click on "run" doesn't stop it again
+        if (detail > 1) return // a double click neither orders twice nor stops what it has ordered
+        if (stop) stop.onCancel()
+        else onRun()
       }}
     >
       {stop ? <StopIcon size="xs" className="is-filled" /> : running ? <SpinnerIcon /> : <SendIcon />}
