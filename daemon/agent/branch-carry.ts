@@ -5,6 +5,7 @@ import {
   parseStoredCheckpointUndone,
   parseStoredTurnEnd,
   TURN_END_ENTRY,
+  undoTime,
 } from '../history/checkpoint-extension.ts'
 import { NATIVE_FAST_MODE_ENTRY, NATIVE_REASONING_ENTRY } from './conversations/session-settings.ts'
 
@@ -32,8 +33,10 @@ export function copyTurnEnds(file: SessionManager, left: readonly SessionEntry[]
   if (!undone) return
 
   const undos = entriesGone(file, left)
-    .map((entry) => customData(entry, CHECKPOINT_UNDONE_ENTRY, parseStoredCheckpointUndone))
-    .filter((undo) => undo !== undefined)
+    .flatMap((entry) => {
+      const undo = customData(entry, CHECKPOINT_UNDONE_ENTRY, parseStoredCheckpointUndone)
+      return undo ? [{ ...undo, made: undoTime(entry) }] : []
+    })
     .filter(({ checkpoint }) => staying.has(checkpoint) && ended.has(checkpoint))
   // The last of each turn, in their order: a later undo may have been made on top of an earlier one.
   for (const [at, undo] of undos.entries())

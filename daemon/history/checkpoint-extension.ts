@@ -244,6 +244,11 @@ export function lastUndo(
   return branch.map(undoOf).findLast((each) => each?.checkpoint === checkpointId)
 }
 
+/** When an undo was made: a copy of its entry is younger. */
+export function undoTime({ data, timestamp }: SessionEntry): string | undefined {
+  return isRecord(data) && typeof data.made === 'string' ? data.made : timestamp
+}
+
 export function undoOf(entry: SessionEntry): StoredCheckpointUndone | undefined {
   if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_UNDONE_ENTRY) return undefined
   return parseStoredCheckpointUndone(entry.data)

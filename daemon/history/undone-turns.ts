@@ -4,6 +4,7 @@ import {
   type StoredCheckpointUndone,
   turnRange,
   undoOf,
+  undoTime,
 } from './checkpoint-extension.ts'
 import type { ChangedTurn, UndoneFiles } from './checkpoint-routes/services.ts'
 import { isMergeable } from './checkpoint-store/canvas-merge.ts'
@@ -59,20 +60,18 @@ export function laterTurns(
   })
 }
 
-/**
- * All entries in the order in which they were written. A branch of a conversation begins with copies of its turns, which
- * count once.
- */
+/** All entries in the order in which they were written. Those that a branch shares with its conversation count once. */
 function inOrder(branches: Branches): SessionEntry[] {
   const known = new Set<string>()
   const timed = branches.flatMap((branch) => {
-    const own = branch.filter((entry) => !known.has(undoOf(entry)?.checkpoint ?? entry.id))
-    for (const { id } of branch) known.add(id)
+    const own = branch.filter(({ id }) => !known.has(id))
+    for (const { id } of own) known.add(id)
     let time = ''
     return own.map((entry) => {
       // A clock that was set back doesn't change the order of a conversation.
       if (entry.timestamp && entry.timestamp > time) time = entry.timestamp
-      return { entry, time }
+      const made = undoTime(entry)
+      return { entry, time: made && made !== entry.timestamp ? made : time }
     })
   })
   return timed.sort((a, b) => Number(a.time > b.time) - Number(a.time < b.time)).map(({ entry }) => entry)

@@ -172,8 +172,6 @@ export class Rewind {
 
       const reapplied = direction === 'reapply' ? earlier : undefined
       const all = [{ conversation, branch }, ...(await options.otherConversations(project, conversation))]
-      const ownerOf = (checkpoint: string) =>
-        all.find((each) => each.branch.some(({ id }) => id === checkpoint))!.conversation
       const branches = all.map((each) => each.branch)
       const later = laterTurns(branches, checkpointId, reapplied)
       let others: StoredCheckpointUndone[] = []
@@ -186,25 +184,25 @@ export class Rewind {
         const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply, left }
         file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
         others = otherStates(branches, checkpointId, files, reapplied)
-        for (const state of others)
-          if (ownerOf(state.checkpoint) === conversation)
-            file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
+        for (const state of statesOn(branch, others)) file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
       })
-      for (const state of others) {
-        const owner = ownerOf(state.checkpoint)
-        if (owner === conversation) continue
-        const theirs = await this.#file(project, owner)
-        theirs.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
+      for (const other of all.slice(1)) {
+        const states = statesOn(other.branch, others)
+        if (states.length === 0) continue
+        const theirs = await this.#file(project, other.conversation)
+        for (const state of states) theirs.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
       }
       return {
         ...result,
         reapply: reapplyTargets(result, earlier, direction),
-        others: others.map(({ checkpoint, kept, reapply = {} }) => ({
-          conversationId: ownerOf(checkpoint).summary.id,
-          checkpointId: checkpoint,
-          kept,
-          undone: Object.keys(reapply).length > 0,
-        })),
+        others: all.flatMap((each) =>
+          statesOn(each.branch, others).map(({ checkpoint, kept, reapply = {} }) => ({
+            conversationId: each.conversation.summary.id,
+            checkpointId: checkpoint,
+            kept,
+            undone: Object.keys(reapply).length > 0,
+          })),
+        ),
       }
     })
   }
@@ -327,6 +325,11 @@ function selectLeaf(file: SessionManager, branch: readonly SessionEntry[], failu
   } catch (error) {
     return new AggregateError([failure, error], 'Could not restore the conversation after a failed rewind')
   }
+}
+
+/** A turn is in several conversations when one of them was branched. */
+function statesOn(branch: readonly SessionEntry[], states: StoredCheckpointUndone[]) {
+  return states.filter(({ checkpoint }) => branch.some(({ id }) => id === checkpoint))
 }
 
 function reapplyTargets(

@@ -10,7 +10,7 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { conversationItems } from '../../agent/conversations/conversation-items.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
 import { formatCanvasJson } from '../../projects/canvas-files.ts'
-import { CHECKPOINT_UNDONE_ENTRY } from '../checkpoint-extension.ts'
+import { CHECKPOINT_UNDONE_ENTRY, type SessionEntry } from '../checkpoint-extension.ts'
 import { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWrites, SHORT_WORK_MS } from '../project-writes.ts'
 import { readWorkspaceNotice, readWorkspaceVersion } from '../workspace-notice.ts'
@@ -23,6 +23,7 @@ const writing = (files: Record<string, string>): ScriptedStep[] => [
 ]
 
 const isMessage = ({ type }: { type: string }) => type === 'message'
+const isPrompt = ({ message }: SessionEntry) => message?.role === 'user'
 
 /** A project on the real server, store and agent, after one turn for each of `turns`. */
 async function startProject(turns: Record<string, string>[] = []) {
@@ -87,6 +88,7 @@ async function startProject(turns: Record<string, string>[] = []) {
   }
   return {
     ...fixture,
+    conversation,
     store,
     writes,
     state,
@@ -117,6 +119,12 @@ async function startProject(turns: Record<string, string>[] = []) {
       return items.flatMap((item) =>
         item.type === 'userMessage' ? [item.changes?.undone ? (item.changes.kept ?? 0) : 'applied'] : [],
       )
+    },
+    /** A branch of the conversation. */
+    branch: async () => {
+      const stored = (await conversations.get(project, conversation.summary.id))!
+      const answer = (await conversations.view(project, stored)).getBranch().findLast(isMessage)!
+      return (await conversations.branch(project, stored, { entryId: answer.id }))!
     },
     /** The types of what was published from now on. */
     listen: () => {
@@ -336,12 +344,13 @@ describe('undoing a turn', () => {
     expect(found).toEqual(steps)
   })
 
-  test.each(['one conversation', 'two conversations'])(
+  test.each(['one conversation', 'two conversations', 'two conversations, one of them branched,'])(
     'switches between two turns of %s by reapplying one in place of the other',
     async (conversations) => {
       await using game = await startProject([{ a: '0' }, { a: '1' }])
+      if (conversations.includes('branched')) await game.branch()
       const other =
-        conversations === 'two conversations' ? await game.conversations.create(game.project) : undefined
+        conversations === 'one conversation' ? undefined : await game.conversations.create(game.project)
       await game.write('a', '1 and mine')
       await game.overwrite('undo 1')
       await game.takeTurn({ a: '2' }, other)
@@ -361,6 +370,25 @@ describe('undoing a turn', () => {
       expect(found).toEqual(steps)
     },
   )
+
+  test('keeps what another conversation made since, also after an edit of a message', async () => {
+    await using game = await startProject([{ a: '1' }, { b: '1' }])
+    const { conversations, project } = game
+    await game.overwrite('undo 0')
+    await game.takeTurn({ a: '2' }, await conversations.create(project))
+    const stored = (await conversations.get(project, game.conversation.summary.id))!
+    const turnId = (await conversations.view(project, stored)).getBranch().findLast(isPrompt)!.id
+    game.models.reply(...writing({ b: '2' }))
+    const edit = { turnId, prompt: 'Go on again' }
+    await (
+      await game.agents.rewind.reviseLast(project, stored, edit, async (reference) => reference)
+    ).result
+
+    await game.write('a', '2 and mine')
+    await game.overwrite('reapply 0')
+    await game.overwrite('reapply 2')
+    expect(await game.files()).toEqual({ a: '2 and mine', b: '2' })
+  })
 
   test('after one of an earlier release keeps what that one took back', async () => {
     await using game = await startProject([{ a: '1', b: '1' }])
@@ -383,16 +411,11 @@ describe('undoing a turn', () => {
 
   test('in a branch of its conversation leaves what was made since', async () => {
     await using game = await startProject([{ a: '1' }])
-    const { conversations, project } = game
-    const { id } = (await conversations.list(project))[0]!
-    const source = (await conversations.get(project, id))!
-    const answer = (await conversations.view(project, source)).getBranch().findLast(isMessage)!
-    const branch = (await conversations.branch(project, source, { entryId: answer.id }))!
+    const branch = await game.branch()
     await game.write('b', 'mine')
-    game.models.reply(...writing({ c: '1' }))
-    await game.agents.prompt(project, branch, { prompt: 'Go on' }).result
+    await game.takeTurn({ c: '1' }, branch)
 
-    const turn = game.turn(0).replace(id, branch.summary.id)
+    const turn = game.turn(0).replace(game.conversation.summary.id, branch.summary.id)
     expect(await game.request('POST', `${turn}/undo`)).toMatchObject({ body: { changed: ['a'] } })
     expect(await game.files()).toEqual({ b: 'mine', c: '1' })
   })
