@@ -17,10 +17,11 @@ export interface AgentManagerOptions {
   createSession: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSession>
   /** Opens the file of a conversation without a session, or `undefined` when it is gone. */
   openFile: (project: ProjectRecord, conversation: StoredConversation) => Promise<SessionManager | undefined>
-  /** The project's conversations but for one, each with the entries of its branch. */
+  /** The project's other conversations that changed since a time, each with the entries of its branch. */
   otherConversations: (
     project: ProjectRecord,
     conversation: StoredConversation,
+    since: number,
   ) => Promise<{ conversation: StoredConversation; branch: SessionEntry[] }[]>
   /** Skills of a conversation that has no session loaded. */
   loadSkills: (project: ProjectRecord, conversation: StoredConversation) => Promise<ComposerSkill[]>

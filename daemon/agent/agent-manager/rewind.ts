@@ -171,7 +171,11 @@ export class Rewind {
         throw new AgentRefusal('There are no undone changes to reapply')
 
       const reapplied = direction === 'reapply' ? earlier : undefined
-      const all = [{ conversation, branch }, ...(await options.otherConversations(project, conversation))]
+      const began = Date.parse(branch.find(({ id }) => id === checkpointId)!.timestamp)
+      const all = [
+        { conversation, branch },
+        ...(await options.otherConversations(project, conversation, began)),
+      ]
       const branches = all.map((each) => each.branch)
       const later = laterTurns(branches, checkpointId, reapplied)
       let others: StoredCheckpointUndone[] = []

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
-import { mkdir, readdir, rm } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { SessionEntry, SessionHeader, SessionManager } from '@earendil-works/pi-coding-agent'
 import type { AccountRuntimeId } from '#shared/agent/agent-runtimes.ts'
@@ -107,12 +107,14 @@ export class ConversationManager {
     return { summary: summaryOf(project, info), sessionPath: info.path }
   }
 
-  /** All but one, each with the entries of its branch. */
-  async others(project: ProjectRecord, { summary }: StoredConversation) {
-    const ids = (await this.list(project)).map(({ id }) => id).filter((id) => id !== summary.id)
-    const found = await mapConcurrent(ids, READS_AT_ONCE, async (id) => {
-      const conversation = await this.get(project, id)
-      return conversation && { conversation, branch: (await this.view(project, conversation)).getBranch() }
+  /** The others whose files changed since a time, each with the entries of its branch. */
+  async others(project: ProjectRecord, { summary }: StoredConversation, since: number) {
+    const infos = await this.#infos(project, sessionDirectory(project))
+    const found = await mapConcurrent(infos, READS_AT_ONCE, async (info) => {
+      const file = info.id === summary.id ? undefined : await stat(info.path).catch(ifMissing(undefined))
+      if (!file || file.mtimeMs < since) return undefined
+      const conversation = { summary: summaryOf(project, info), sessionPath: info.path }
+      return { conversation, branch: (await this.view(project, conversation)).getBranch() }
     })
     return found.filter((each) => each !== undefined)
   }
