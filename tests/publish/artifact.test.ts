@@ -572,6 +572,16 @@ describe('building', () => {
     await expect((await builder()).build(project)).rejects.toMatchObject({ code: 'build_needs_package' })
   })
 
+  test('leaves alone what only tests and comments load from packages', async () => {
+    const project = await game({
+      'index.html': '<script src="game.js"></script>',
+      'game.js': '// import "./node_modules/three/three.js"',
+      'test.html': '<script src="node_modules/mocha/mocha.js"></script>',
+      'game.test.js': 'import "./node_modules/chai/chai.js"',
+    })
+    await (await builder()).build(project)
+  })
+
   test('puts the manifest of a game without a build beside its page', async () => {
     const project = await game({
       ...page,

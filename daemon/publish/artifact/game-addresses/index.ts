@@ -76,6 +76,7 @@ const MADE_STYLE = /\burl\(\\?["'`]?(?:\/|\.\.\/|\$\{|["'`]?(?:\s*\+|\.concat\()
 /** Scripts and styles without which a page stays white. A missing icon does no harm. */
 const LOADED_FILE =
   /<(?:script|link)\b[^>]*?\s(?:src|href)\s*=\s*["']?(?:\.\/)?(?!\/\/)([^:"'\s>?#]+\.(?:css|m?js))\b/gi
+const COMMENT = /<!--[^]*?-->|^\s*(?:\/\/.*|\/\*[^]*?\*\/)/gm
 /** In a page, or where code imports it. */
 const PACKAGE_IN_PAGE = /["'=(]\s*((?:\.{0,2}\/)*node_modules\/[^"'\s>)]+\.\w+)/
 const IMPORTED_PACKAGE = /(?:\bfrom\s*|\bimport\s*\(?\s*)["']((?:\.{0,2}\/)+node_modules\/[^"']+\.\w+)/
@@ -134,18 +135,25 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
     const getsScript = hasScript && isWhole && !text.includes(SCRIPT_NAME)
     change(path, text, getsScript ? withScript(relative, topFrom(path) + SCRIPT_NAME) : relative)
   })
-  const neededPackage = isBuilt
-    ? undefined
-    : [
-        ...pages.map(({ text }) => PACKAGE_IN_PAGE.exec(text.replace(/<!--.*?-->/gs, ''))),
-        ...code.map(({ text }) => IMPORTED_PACKAGE.exec(text)),
-      ].find((found) => found !== null)?.[1]
+  const neededPackage = isBuilt ? undefined : findNeededPackage(pages, code)
   return {
     changed,
     ...(neededPackage && { neededPackage }),
     ...(isBuilt && missing && { rootAddress: { file: 'index.html', path: missing } }),
     opensFromFolder: opensFromFolder([...pages, ...styles, ...code].map(({ text }) => text)),
   }
+}
+
+/** Tests and tools may load packages: only what the game's page names counts, and what that names in turn. */
+function findNeededPackage(pages: TextFile[], code: TextFile[]): string | undefined {
+  const packageIn = ({ path, text }: TextFile) =>
+    (PAGE.test(path) ? PACKAGE_IN_PAGE : IMPORTED_PACKAGE).exec(text.replace(COMMENT, ''))?.[1]
+  const files = [...pages, ...code]
+  if (!files.some(packageIn)) return undefined
+  const loaded = new Set(pages.filter(({ path }) => path === 'index.html'))
+  for (const { text } of loaded)
+    for (const file of files) if (text.includes(basename(file.path))) loaded.add(file)
+  return Array.from(loaded, packageIn).find((found) => found !== undefined)
 }
 
 /** The folder of a server for which the page was built, and what it loads and the build doesn't have there either. */
