@@ -5,6 +5,7 @@ import { useRuntimeState } from '../client/use-runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import { WarningIcon } from '../ui/icons/icon-set.tsx'
 import { Button } from '../ui/kit/button.tsx'
+import { classes } from '../ui/kit/classes.ts'
 import { Disclosure } from '../ui/kit/folding.tsx'
 import { Spinner } from '../ui/kit/waiting.tsx'
 import './boot.css'
@@ -26,7 +27,7 @@ export function RuntimeNotice() {
   const details = restartError ?? error
   return (
     <aside
-      className="runtime-notice"
+      className={classes('runtime-notice', !busy && 'is-error')}
       role={busy ? 'status' : 'alert'}
       aria-live="polite"
       data-native-preview-overlay

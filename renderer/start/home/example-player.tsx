@@ -58,7 +58,13 @@ export function ExamplePlayer({ example, remixing, error, onRemix, onClose }: Ex
         <div className="example-player-text">
           <strong>{name}</strong>
           <span>{t('examples.exampleType', { type: projectTypeLabel(type) })}</span>
-          {error ? <p role="alert">{error}</p> : <p>{description}</p>}
+          {error ? (
+            <p className="is-error" role="alert">
+              {error}
+            </p>
+          ) : (
+            <p>{description}</p>
+          )}
         </div>
         <RemixButton variant="primary" example={example} remixing={remixing} onRemix={onRemix} />
         <IconButton label={t('common.fullscreen')} onClick={toggleFullscreen}>

@@ -12,6 +12,7 @@ import {
   UploadIcon,
 } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
+import { classes } from '../../../ui/kit/classes.ts'
 import { readTextFile } from '../../transfer/text-file.ts'
 import { copiedTable, exportedCsv, ownDecimalSign } from '../cell-text.ts'
 import type { TableEdits } from './use-table-edits.ts'
@@ -80,7 +81,11 @@ export function SpreadsheetToolbar({ edits, onAddRow, onAddColumn }: Spreadsheet
       >
         <ReapplyIcon />
       </IconButton>
-      <p role={edits.message?.role ?? 'status'} title={edits.message?.text}>
+      <p
+        className={classes(edits.message?.role === 'alert' && 'is-error')}
+        role={edits.message?.role ?? 'status'}
+        title={edits.message?.text}
+      >
         {edits.message?.text}
       </p>
       <Button {...ghost} icon={<CopyIcon />} onClick={copy}>
