@@ -162,15 +162,15 @@ export function findFilesInFolder(game) {
   for (const name of 'Image Media Video Source Track Script IFrame Embed Object Link Input'.split(' '))
     for (const attribute of ['src', 'srcset', 'poster', 'data', 'href'])
       changeProperty(self[`HTML${name}Element`], attribute, (value) => inAttribute(attribute, value))
+  const isLink = ({ localName }) => /^a(?:rea)?$/i.test(localName)
   for (const name of ['setAttribute', 'setAttributeNS'])
     replaceCall(Element.prototype, name, (values, run, element) => {
-      const isLink = /^a(?:rea)?$/i.test(element.localName)
-      if (!isLink) values.push(inAttribute(values.at(-2), values.pop()))
+      if (!isLink(element)) values.push(inAttribute(values.at(-2), values.pop()))
       run(values)
     })
   for (const name of ['setAttributeNode', 'setAttributeNodeNS'])
-    replaceCall(Element.prototype, name, ([attribute, ...rest], run) => {
-      if (attribute?.value) attribute.value = inAttribute(attribute.name, attribute.value)
+    replaceCall(Element.prototype, name, ([attribute, ...rest], run, element) => {
+      if (attribute?.value && !isLink(element)) attribute.value = inAttribute(attribute.name, attribute.value)
       return run([attribute, ...rest])
     })
   changeProperty(self.SVGAnimatedString, 'baseVal', (value) => inAttribute('href', value))
