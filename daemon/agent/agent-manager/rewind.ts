@@ -156,7 +156,7 @@ export class Rewind {
     undo: UndoFiles,
     direction: UndoDirection = 'undo',
   ): Promise<UndoneFiles & { reapply: Record<string, string>; others: OtherTurn[] }> {
-    const { options } = this.#parts
+    const { sessions, options } = this.#parts
     const conversationId = conversation.summary.id
     await this.#assertFree(project.id, 'Wait for the agent to finish before undoing')
     options.onLimitChange(project.id, conversationId, false)
@@ -193,8 +193,10 @@ export class Rewind {
       for (const other of all.slice(1)) {
         const states = statesOn(other.branch, others)
         if (states.length === 0) continue
-        const theirs = await this.#file(project, other.conversation)
-        for (const state of states) theirs.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
+        // No agent has to start for this. One that is loaded would be released after the undo anyway.
+        await sessions.release(conversationKey(project.id, other.conversation.summary.id))
+        const theirs = await options.openFile(project, other.conversation)
+        for (const state of states) theirs?.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
       }
       return {
         ...result,
