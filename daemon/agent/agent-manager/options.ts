@@ -17,12 +17,17 @@ export interface AgentManagerOptions {
   createSession: (project: ProjectRecord, conversation: StoredConversation) => Promise<AgentSession>
   /** Opens the file of a conversation without a session, or `undefined` when it is gone. */
   openFile: (project: ProjectRecord, conversation: StoredConversation) => Promise<SessionManager | undefined>
-  /** The project's other conversations that changed since a time, each with the entries of its branch. */
+  /**
+   * The project's other conversations that changed since a time, archived ones included. Each with the entries of its
+   * branch, and what opens its file.
+   */
   otherConversations: (
     project: ProjectRecord,
     conversation: StoredConversation,
     since: number,
-  ) => Promise<{ conversation: StoredConversation; branch: SessionEntry[] }[]>
+  ) => Promise<
+    { conversation: StoredConversation; branch: SessionEntry[]; open: () => Promise<SessionManager> }[]
+  >
   /** Skills of a conversation that has no session loaded. */
   loadSkills: (project: ProjectRecord, conversation: StoredConversation) => Promise<ComposerSkill[]>
   /** The tools that a run may use. */

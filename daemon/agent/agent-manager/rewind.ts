@@ -172,10 +172,8 @@ export class Rewind {
 
       const reapplied = direction === 'reapply' ? earlier : undefined
       const began = Date.parse(branch.find(({ id }) => id === checkpointId)!.timestamp)
-      const all = [
-        { conversation, branch },
-        ...(await options.otherConversations(project, conversation, began)),
-      ]
+      const rest = await options.otherConversations(project, conversation, began)
+      const all = [{ conversation, branch }, ...rest]
       const branches = all.map((each) => each.branch)
       const later = laterTurns(branches, checkpointId, reapplied)
       let others: StoredCheckpointUndone[] = []
@@ -190,13 +188,13 @@ export class Rewind {
         others = otherStates(branches, checkpointId, files, reapplied)
         for (const state of statesOn(branch, others)) file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
       })
-      for (const other of all.slice(1)) {
+      for (const other of rest) {
         const states = statesOn(other.branch, others)
         if (states.length === 0) continue
         // No agent has to start for this. One that is loaded would be released after the undo anyway.
         await sessions.release(conversationKey(project.id, other.conversation.summary.id))
-        const theirs = await options.openFile(project, other.conversation)
-        for (const state of states) theirs?.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
+        const theirs = await other.open()
+        for (const state of states) theirs.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
       }
       return {
         ...result,

@@ -107,14 +107,16 @@ export class ConversationManager {
     return { summary: summaryOf(project, info), sessionPath: info.path }
   }
 
-  /** The others whose files changed since a time, each with the entries of its branch. */
+  /** The others, archived ones included, whose files changed since a time; each with the entries of its branch. */
   async others(project: ProjectRecord, { summary }: StoredConversation, since: number) {
-    const infos = await this.#infos(project, sessionDirectory(project))
-    const found = await mapConcurrent(infos, READS_AT_ONCE, async (info) => {
+    const folders = [sessionDirectory(project), archiveDirectory(project)]
+    const infos = await Promise.all(folders.map((folder) => this.#infos(project, folder)))
+    const found = await mapConcurrent(infos.flat(), READS_AT_ONCE, async (info) => {
       const file = info.id === summary.id ? undefined : await stat(info.path).catch(ifMissing(undefined))
       if (!file || file.mtimeMs < since) return undefined
       const conversation = { summary: summaryOf(project, info), sessionPath: info.path }
-      return { conversation, branch: (await this.view(project, conversation)).getBranch() }
+      const branch = (await this.view(project, conversation)).getBranch()
+      return { conversation, branch, open: () => this.open(project, conversation) }
     })
     return found.filter((each) => each !== undefined)
   }

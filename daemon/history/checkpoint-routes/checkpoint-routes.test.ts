@@ -371,11 +371,12 @@ describe('undoing a turn', () => {
     },
   )
 
-  test('keeps what another conversation made since, also after an edit of a message', async () => {
+  test('keeps what another conversation made since, also after an edit or while that is archived', async () => {
     await using game = await startProject([{ a: '1' }, { b: '1' }])
     const { conversations, project } = game
     await game.overwrite('undo 0')
-    await game.takeTurn({ a: '2' }, await conversations.create(project))
+    const other = await conversations.create(project)
+    await game.takeTurn({ a: '2' }, other)
     const stored = (await conversations.get(project, game.conversation.summary.id))!
     const turnId = (await conversations.view(project, stored)).getBranch().findLast(isPrompt)!.id
     game.models.reply(...writing({ b: '2' }))
@@ -385,7 +386,9 @@ describe('undoing a turn', () => {
     ).result
 
     await game.write('a', '2 and mine')
+    await conversations.archive(project, other.summary.id)
     await game.overwrite('reapply 0')
+    await conversations.unarchive(project, other.summary.id)
     await game.overwrite('reapply 2')
     expect(await game.files()).toEqual({ a: '2 and mine', b: '2' })
   })
