@@ -85,7 +85,7 @@ test('the settings test connects, and a server that repeats its secret gets it i
   expect(await testServer('leaky')).toEqual({
     status: 'failed',
     toolCount: 0,
-    message: expect.stringMatching(/^Failed to connect to "Leaky".*\(\[redacted\] \[redacted\]\)/),
+    message: expect.stringMatching(/^Failed to connect to "Leaky".*\n\[redacted\] \[redacted\]$/),
   })
   expect(await testServer('everything')).toMatchObject({ status: 'connected', toolCount: 2 })
   const unknown = await service.request('/plugin-store/acme/kit/mcp-servers/other/test', { method: 'POST' })

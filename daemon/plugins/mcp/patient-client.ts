@@ -8,7 +8,8 @@ import type { ClientClass, ClientRequest } from './answer-limits.ts'
 export const START_TIMEOUT = 3 * 60_000
 
 const OUTPUT_LINES = 20
-const MAX_OUTPUT_LINE = 500
+/** Longer lines are left out whole: one that is cut could end in half a secret, which nothing would recognise. */
+const MAX_OUTPUT_LINE = 500_000
 
 /** The SDK's codes for a call whose server went on, or died, without an answer. */
 const UNANSWERED = ['REQUEST_TIMEOUT', 'CONNECTION_CLOSED']
@@ -88,16 +89,13 @@ export function patientClient(Client: ClientClass, SseError: new (...args: never
 function followOutput(output: Readable) {
   let lines: string[] = []
   let rest = ''
+  const isKept = (line: string) => line.trim() !== '' && line.length <= MAX_OUTPUT_LINE
   output.removeAllListeners('data').on('data', (chunk: Buffer) => {
     const read = (rest + chunk.toString()).split(/\r?\n/)
-    rest = read.pop()!.slice(-MAX_OUTPUT_LINE)
-    lines = [...lines, ...read.filter((line) => line.trim())].slice(-OUTPUT_LINES)
+    rest = read.pop()!.slice(0, MAX_OUTPUT_LINE + 1)
+    lines = [...lines, ...read.filter(isKept)].slice(-OUTPUT_LINES)
   })
-  return () =>
-    [...lines, rest]
-      .map((line) => line.slice(0, MAX_OUTPUT_LINE))
-      .join('\n')
-      .trim()
+  return () => [...lines, rest].filter(isKept).join('\n').trim()
 }
 
 function startOptions(options?: Options) {
