@@ -73,7 +73,9 @@ export async function sweep(
     if (request.isRemoving && request.before !== undefined) await writeCleared(store, request.before)
 
     const result = { ...NOTHING_SWEPT }
-    for (const { oid, size } of objects) {
+    // A snapshot goes before what it consists of, so that one whose commit is still there can be read.
+    const newestFirst = objects.toSorted((a, b) => b.changedMs - a.changedMs)
+    for (const { oid, size } of newestFirst) {
       if (request.isAwaited?.()) return result
       result.held += size
       if (kept.has(oid)) continue
