@@ -12,6 +12,11 @@ const zeros = (count: number) => (json: GLTF.IGLTF) => {
 test('a model goes to the viewer unless it claims more than its file can hold', async () => {
   const sound = await makeGlb(['Idle'])
   await check(sound)
+  const compressedScan = withGlbJson(sound, (json) => {
+    zeros(1_000_000)(json)
+    json.accessors!.push({ type: 'SCALAR', componentType: 5125, count: 6_000_000 })
+  })
+  await check(compressedScan)
 
   await expect(check(withGlbJson(sound, zeros(300_000_000)))).rejects.toThrow('more than 1 GB')
   const large = withGlbJson(sound, zeros(20_000_000))

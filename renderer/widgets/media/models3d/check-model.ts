@@ -18,13 +18,16 @@ export async function checkModel(source: string): Promise<void> {
     throw new Error('Model has too many vertices')
 }
 
-/** What the accessors hold, and what is drawn of them at each node. */
+/**
+ * The vertices that are drawn at each node. The rest of the accessors takes the viewer a tenth of the time, and outnumbers
+ * them by far in a compressed scan: it has six indices for each vertex.
+ */
 function countVertices({ accessors = [], meshes = [], nodes = [] }: GLTF.IGLTF): number {
   const counts = accessors.map(({ count }) => count)
   const drawn = meshes.map(({ primitives }) =>
     sum(primitives.map(({ attributes }) => counts[attributes.POSITION!] ?? 0)),
   )
-  return sum(counts) + sum(nodes.map(({ mesh }) => (mesh === undefined ? 0 : drawn[mesh]!)))
+  return sum(counts) / 10 + sum(nodes.map(({ mesh }) => (mesh === undefined ? 0 : drawn[mesh]!)))
 }
 
 function sum(values: number[]): number {
