@@ -3,7 +3,7 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { errorText } from '../../client/api-error.ts'
 import { deleteProject, duplicateProject, renameProject } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
-import { useLongWork } from '../../ui/overlays/toast.tsx'
+import { useLongWork, useToast } from '../../ui/overlays/toast.tsx'
 import { RemoveProjectDialog } from './remove-project-dialog.tsx'
 import { RenameDialog } from './rename-dialog.tsx'
 import './texts.ts'
@@ -27,6 +27,7 @@ export function useProjectActions(afterChange: () => Promise<void> | void): Proj
   const [removing, setRemoving] = useState<ProjectRecord>()
   const [error, setError] = useState<string>()
   const follow = useLongWork()
+  const toast = useToast()
 
   const run = async (change: () => Promise<unknown>) => {
     setError(undefined)
@@ -49,7 +50,10 @@ export function useProjectActions(afterChange: () => Promise<void> | void): Proj
   const duplicate = ({ id, name }: ProjectRecord) => {
     const running = t('projectCard.duplicatingName', { name })
     const done = t('projectCard.duplicatedName', { name })
-    void run(async () => setError(await follow({ subject: name, running, done }, () => duplicateProject(id))))
+    void run(async () => {
+      const missing = await follow({ subject: name, running, done }, () => duplicateProject(id))
+      if (missing) toast({ title: name, description: missing, tone: 'warning', stays: true })
+    })
   }
   return {
     error,
