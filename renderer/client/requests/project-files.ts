@@ -49,8 +49,8 @@ export function deleteProjectFile(projectId: string, path: string) {
   return request('DELETE /projects/:projectId/files', { params: { projectId }, query: { path } })
 }
 
-export function getGitChanges(projectId: string) {
-  return request('GET /projects/:projectId/git/changes', { params: { projectId } })
+export function getGitChanges(projectId: string, signal?: AbortSignal) {
+  return request('GET /projects/:projectId/git/changes', { params: { projectId }, signal })
 }
 
 export function getGitFileDiff(projectId: string, path: string) {

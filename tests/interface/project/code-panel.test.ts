@@ -148,6 +148,17 @@ test('files are created, renamed and deleted on disk, and the tree works by keyb
   expect(await accessibilityProblems(page, '.code-view')).toEqual([])
 })
 
+test('a read of the git changes ends with the next one, so that slow ones never use up the connections', async () => {
+  const { page } = await openProjectWindow(app)
+  await page.route('**/git/changes', () => {}) // git is still reading
+  const first = page.waitForRequest('**/git/changes')
+  await showPanel(page, 'Code')
+  const ended = page.waitForEvent('requestfailed', async (request) => request === (await first))
+  await first
+  await page.evaluate(`dispatchEvent(new Event('focus'))`)
+  await ended
+})
+
 test('the changes of a repository are listed and compared, also before its first commit', async () => {
   const { page, workspacePath } = await openProjectWindow(app, {
     files: { 'both.txt': 'one\n', 'gone.txt': 'a\nb\n', 'image.bin': new Uint8Array([0, 1]) },

@@ -28,8 +28,12 @@ export function useGitChanges(projectId: string, revision: number, enabled: bool
   const [reloads, setReloads] = useState(0)
   const { data, loading, error } = useRead(
     ['git-changes', projectId, revision, reloads],
-    // A file can change while its counts stay the same, so the diff is keyed by the time of the answer.
-    async () => ({ ...(await getGitChanges(projectId)), readAt: performance.now() }),
+    // Git can take minutes, and a few requests that wait for it would use up the browser's connections to the service.
+    async (signal) => {
+      const changes = await getGitChanges(projectId, signal)
+      // A file can change while its counts stay the same, so the diff is keyed by the time of the answer.
+      return { ...changes, readAt: performance.now() }
+    },
     { enabled },
   )
   return { data: useLastWhile(data, !data), loading, error, refresh: () => setReloads(reloads + 1) }
