@@ -69,10 +69,19 @@ export function createHttpServer({ logger = false }: { logger?: boolean } = {}):
   return server
 }
 
+/**
+ * How long closing waits for answers; a game can take minutes to start. Five seconds later the shell kills the service, whose
+ * parts must have closed by then.
+ */
+const CLOSING_LIMIT = 15_000
+
 /** Closing ends only the connections that are idle then. One that is answered later would hold it up until it times out. */
 function endConnectionsWhileClosing(server: HttpServer) {
   let isClosing = false
-  server.addHook('preClose', async () => void (isClosing = true))
+  server.addHook('preClose', async () => {
+    isClosing = true
+    setTimeout(() => server.server.closeAllConnections(), CLOSING_LIMIT).unref()
+  })
   server.addHook('onResponse', (request, _reply, done) => {
     if (isClosing) request.raw.socket.end()
     done()
