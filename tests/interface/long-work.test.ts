@@ -37,3 +37,21 @@ test('long work says that it runs, and how it ended, after its page is left', as
   await toasts.getByText(`Duplicated “${project.name}”`).waitFor()
   expect(await toasts.getByText('…').count()).toBe(0)
 })
+
+test('an undo that fails says so in another conversation, too', async () => {
+  const steps = [{ calls: [{ name: 'write', args: { path: 'a.js', content: '1' } }] }, { text: 'Done.' }]
+  const { page, prompt } = await openProjectWindow(app, { steps })
+  await prompt.fill('Go on')
+  await prompt.press('Enter')
+  const { promise, resolve } = Promise.withResolvers<void>()
+  await page.route('**/undo', async (route) => {
+    await promise
+    await route.fulfill({ status: 500, json: { error: 'No space left' } })
+  })
+  const undo = page.getByRole('button', { name: 'Undo', exact: true })
+  await undo.click()
+  await page.getByRole('button', { name: 'New conversation' }).first().click()
+  await undo.waitFor({ state: 'detached' })
+  resolve()
+  await page.locator('.ui-toasts').getByText('No space left').waitFor()
+})

@@ -75,6 +75,9 @@ export function changeControls(projectWindow: ProjectWindow, conversationId: str
         )
         return { status: 'done', ...result }
       } catch (error) {
+        // In another conversation, the turn that shows the outcome is out of sight.
+        if (projectWindow.host.conversationId !== conversationId)
+          projectWindow.host.toast({ title: errorText(error), tone: 'danger', stays: true })
         if (error instanceof ApiError && error.status === 409 && error.conflicts) {
           const { conflicts, onlyCopies = [], nodes = {}, blocked = false } = error
           const expected = conflicts.flatMap(
