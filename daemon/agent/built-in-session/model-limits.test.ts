@@ -113,6 +113,16 @@ test.each<Server & { name: string }>([
   expect(compactions).toBeGreaterThan(1)
 })
 
+test('a conversation goes on after an answer that fills the window by itself', async () => {
+  const answers: ScriptedReply[] = [{ text: 'word '.repeat(10_000) }]
+  await using conversation = await openConversation(
+    { entry: { meta: { n_ctx: WINDOW } }, answer: () => answers.shift() },
+    await temporaryFolder(),
+  )
+  for (const message of ['Write a long story', 'Go on', 'And on'])
+    expect(await conversation.send(message)).toBe('completed')
+})
+
 test.each([
   [500, 'image input is not supported - hint: if this is unexpected, you may need to provide the mmproj'],
   [400, 'registry/small does not support image input'],

@@ -49,6 +49,8 @@ export class ModelLimits {
   #isTooSmall = false
   /** A refusal named the window, and since then something was too much for it. */
   #isOutdated = false
+  /** What a compaction may keep after a request was too long. */
+  #recentTokens = Infinity
 
   constructor(runtime: ModelRuntime) {
     this.#runtime = runtime
@@ -61,7 +63,11 @@ export class ModelLimits {
     const compaction = settingsManager.getCompactionSettings.bind(settingsManager)
     settingsManager.getCompactionSettings = (model) => {
       const set = compaction(model)
-      return this.#isTooSmall ? { ...set, enabled: false } : set
+      return {
+        ...set,
+        enabled: set.enabled && !this.#isTooSmall,
+        keepRecentTokens: Math.min(set.keepRecentTokens, this.#recentTokens),
+      }
     }
     const retry = settingsManager.getRetrySettings.bind(settingsManager)
     settingsManager.getRetrySettings = () => {
@@ -99,9 +105,13 @@ export class ModelLimits {
     agent.on('message_end', async ({ message }) => {
       if (message.role !== 'assistant') return
       this.#isShared = false
-      if (message.stopReason !== 'error') return
+      if (message.stopReason !== 'error') {
+        this.#recentTokens = Infinity
+        return
+      }
       const { errorMessage = '' } = message
       const reworded = this.#withoutImages(errorMessage) ?? (await this.#withinWindow(errorMessage))
+      if ((reworded ?? errorMessage).includes(FULL)) this.#recentTokens = await recentTokens(this.#session)
       return reworded === undefined ? undefined : { message: { ...message, errorMessage: reworded } }
     })
   }
@@ -171,6 +181,22 @@ async function hasRoomBesideInstructions({ agent, systemPrompt }: AgentSession) 
   const { normalizeContext } = await import('@earendil-works/pi-ai')
   const { model, tools } = agent.state
   return hasRoom(model, normalizeContext({ systemPrompt, tools, messages: [] }))
+}
+
+/**
+ * A compaction keeps the message with which it reaches `keepRecentTokens`. One that fills the window by itself, such as
+ * a long file, would be kept each time, so this counts only the messages after it.
+ */
+async function recentTokens({ agent, settingsManager }: AgentSession) {
+  const { estimateTokens } = await import('@earendil-works/pi-coding-agent')
+  const { keepRecentTokens } = settingsManager.getCompactionSettings(agent.state.model)
+  let recent = 0
+  for (const message of agent.state.messages.toReversed()) {
+    const tokens = recent + estimateTokens(message)
+    if (tokens > keepRecentTokens) break
+    recent = tokens
+  }
+  return Math.max(recent, 1)
 }
 
 async function contextTokens(request: TranscriptContext) {
