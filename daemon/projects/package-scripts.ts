@@ -49,7 +49,9 @@ export function isFileServer(command: string): boolean {
 
 /** A file server whose pages must be loaded again when a file has changed. */
 export function isPlainFileServer(command: string): boolean {
-  return /^(?:serve|http-server|sirv)\b|^py\S*(?:\s+-\S+)*?\s+-m\s+http\.server\b/.test(launched(command))
+  return /^(?:serve|http-server|sirv)\b(?!\.)|^py\S*(?:\s+-\S+)*?\s+-m\s+http\.server\b/.test(
+    launched(command),
+  )
 }
 
 /** Compiles, and may watch the files for it, or opens the page in the person's own browser. */
@@ -59,7 +61,7 @@ export function isWithoutServer(command: string): boolean {
 
 /** May make the page itself. */
 export function isPageTool(command: string): boolean {
-  return /(?:^|[\s/"'])(?:vite|next|nuxt|nuxi|astro|gatsby|parcel|ng|webpack-dev-server|webpack\s+serve)(?:[\s"']|$)/.test(
+  return /(?:^|[\s/"'])(?:vite|next|nuxt|nuxi|astro|gatsby|parcel|ng|webpack-dev-server|webpack\s+serve)(?:[\s"'@]|$)/.test(
     command,
   )
 }
@@ -82,7 +84,7 @@ export function endsInDevTool(command: string): boolean {
 
 /** The programs of a command line, each as its words, also those that other scripts of the package start. */
 export function startedPrograms(command: string, scripts: Record<string, unknown>, depth = 3): string[][] {
-  return command.split(/["'`&|;()\\]+/).flatMap((part) => {
+  return command.split(/\\?["'`]|[&|;()]/).flatMap((part) => {
     const words = launched(part).split(/\s+/)
     if (!words[0]) return []
     const named = words.map((word) => word.replace(/^(?:npm|pnpm|yarn|bun):/, ''))

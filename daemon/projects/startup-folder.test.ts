@@ -59,9 +59,15 @@ test.each([
     name: 'another script that starts a server',
     files: {
       'index.html': '',
-      'package.json': '{"scripts":{"dev":"vite build","start":"","serve":"parcel"}}',
+      'package.json': '{"scripts":{"dev":"vite build","start":"","serve":"./serve.sh"}}',
     },
-    status: { mode: 'script', runnable: true, script: 'parcel', scriptName: 'serve', orServesFiles: true },
+    status: {
+      mode: 'script',
+      runnable: true,
+      script: './serve.sh',
+      scriptName: 'serve',
+      orServesFiles: true,
+    },
   },
   ...[
     'npx serve',
