@@ -49,7 +49,7 @@ function pageAbove(page: HTMLElement): number {
     const lengths = sourceLengths(section)
     const isAbove = section.getBoundingClientRect().bottom <= top
     for (const [at, length] of lengths.entries()) {
-      const box = isAbove ? undefined : section.children[at]!.getBoundingClientRect()
+      const box = isAbove ? undefined : (section.children[at] ?? section).getBoundingClientRect()
       if (box && box.bottom > top)
         return above + Math.round(length * clamp((top - box.top) / box.height, 0, 1))
       above += length
@@ -64,7 +64,7 @@ function scrollPage(page: HTMLElement, above: number) {
     for (const [at, length] of sourceLengths(section).entries()) {
       if (start + length > above) {
         section.style.contentVisibility = 'visible' // out of sight its blocks have no place yet
-        const box = section.children[at]!.getBoundingClientRect()
+        const box = (section.children[at] ?? section).getBoundingClientRect()
         const frame = page.getBoundingClientRect()
         const scale = frame.height / page.offsetHeight // a board's zoom
         page.scrollTop += (box.top + (box.height * (above - start)) / length - frame.top) / scale

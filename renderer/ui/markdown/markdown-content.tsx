@@ -61,7 +61,10 @@ const MarkdownSection = memo(function MarkdownSection({ blocks }: { blocks: Bloc
 
 const DRAWN_AS_ELEMENTS = new Set(['paragraph', 'heading', 'blockquote', 'list', 'table', 'code', 'hr'])
 
-/** How much of the source each of a section's elements stands for, with what follows it and has none. */
+/**
+ * How much of the source each of a section's elements stands for, with what follows it and has none. A section without
+ * elements, such as one of raw HTML, has one length for all of its text.
+ */
 function sourceLengths(blocks: Blocks): number[] {
   const lengths: number[] = []
   let before = 0
@@ -70,5 +73,5 @@ function sourceLengths(blocks: Blocks): number[] {
     else if (lengths.length > 0) lengths[lengths.length - 1]! += raw.length
     else before += raw.length
   }
-  return lengths
+  return lengths.length > 0 ? lengths : [before]
 }
