@@ -39,6 +39,8 @@ function scrollSource(field: HTMLTextAreaElement, above: number) {
   field.after(copy)
   const bottom = copy.scrollHeight
   copy.remove()
+  // The browser scrolls to the caret when the field gets the focus by a key.
+  if (field.selectionEnd === 0) field.setSelectionRange(above, above)
   field.scrollTop = bottom - parseFloat(lineHeight) + parseFloat(paddingTop)
 }
 
