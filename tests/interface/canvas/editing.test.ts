@@ -192,7 +192,7 @@ test('each uploaded file is whole in sight', async () => {
 })
 
 test('an import goes on while another page is shown, names what it refuses, and is asked about before a reload', async () => {
-  const { page, savedNodes } = await openCanvasWindow(app, { nodes: [] })
+  const { page, read, savedNodes } = await openCanvasWindow(app, { nodes: [] })
   const arrives = Promise.withResolvers<void>()
   await page.route('**/canvas/assets**', (route) => arrives.promise.then(() => route.fallback()))
   await page.getByRole('button', { name: 'Add node' }).click()
@@ -203,6 +203,7 @@ test('an import goes on while another page is shown, names what it refuses, and 
   ).setFiles([
     { name: 'fox.png', mimeType: 'image/png', buffer: await testPicture() },
     { name: 'broken.png', mimeType: 'image/png', buffer: Buffer.from('no picture') },
+    { name: 'foes.md', mimeType: 'text/markdown', buffer: Buffer.from('Bats.') },
   ])
   await page.getByText('Importing…').waitFor()
   const question = page.waitForEvent('dialog')
@@ -215,10 +216,14 @@ test('an import goes on while another page is shown, names what it refuses, and 
   await page.getByRole('heading', { name: 'Projects' }).waitFor()
   arrives.resolve()
   await page.locator('.ui-toast').getByText('broken.png').waitFor()
-  await expect.poll(savedNodes).toHaveLength(1)
+  await expect.poll(savedNodes).toMatchObject([{ type: 'asset' }, { type: 'document' }])
+  const [document] = (await savedNodes()).flatMap(({ data }) =>
+    'documentId' in data ? [data.documentId] : [],
+  )
+  expect(await read(`documents/${document}.md`)).toBe('Bats.')
   await page.goto(board)
   await page.getByRole('alert').getByText('broken.png').waitFor()
-  expect(await page.locator('.react-flow__node').count()).toBe(1)
+  expect(await page.locator('.react-flow__node').count()).toBe(2)
 })
 
 test('a group run goes on while another page is shown, can be stopped, and pays for nothing twice', async () => {

@@ -91,6 +91,8 @@ async function runImport(
     session,
     nodes.map((node) => toEditorNode(node, session.state.catalogs)),
   )
+  // Once the board is left, nobody else saves the new documents and tables. A failure is their stores' to tell.
+  await session.state.flushContent().catch(() => {})
   session.set({ importing: false })
   if (failures.length > 0) session.set({ transferError: failures.join('\n') })
 }
