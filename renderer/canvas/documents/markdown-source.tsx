@@ -46,7 +46,7 @@ export function MarkdownSource({ value, onChange, onHistory, ...attributes }: Ma
     const before = field.current!.value
     flushSync(() => onHistory(direction))
     const end = changeEnd(before, field.current!.value)
-    if (end !== undefined) field.current!.setSelectionRange(end, end)
+    if (end !== undefined) showCaret(field.current!, end)
   }
   return (
     <textarea
@@ -73,6 +73,26 @@ function changeEnd(before: string, after: string): number | undefined {
   let end = 0
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
   return after.length - end
+}
+
+function showCaret(field: HTMLTextAreaElement, offset: number) {
+  field.setSelectionRange(offset, offset)
+  const top = lineTop(field, offset)
+  const isInSight = top >= field.scrollTop && top < field.scrollTop + field.clientHeight * 0.9
+  if (!isInSight) field.scrollTop = top - field.clientHeight / 2
+}
+
+/** Where the line of a place begins in a field's text. The field doesn't tell, so the text up to there is laid out in a copy. */
+export function lineTop(field: HTMLTextAreaElement, offset: number): number {
+  const { paddingTop, paddingLeft, paddingRight, lineHeight } = getComputedStyle(field)
+  const copy = field.cloneNode() as HTMLTextAreaElement
+  const width = field.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight)
+  copy.style.cssText = `position: fixed; visibility: hidden; overflow: hidden; box-sizing: content-box; width: ${width}px; height: 0; padding: 0`
+  copy.value = field.value.slice(0, offset)
+  field.after(copy)
+  const bottom = copy.scrollHeight
+  copy.remove()
+  return bottom - parseFloat(lineHeight) + parseFloat(paddingTop)
 }
 
 function showText(field: HTMLTextAreaElement, text: string) {

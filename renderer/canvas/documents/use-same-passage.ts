@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, type RefObject, type UIEvent } from 'react'
 import { keep, keptValue } from '../../ui/behavior/use-kept-state.ts'
 import { clamp } from '../model/board-layout.ts'
+import { lineTop } from './markdown-source.tsx'
 
 /**
  * Lets a document's source and page show the same passage after a change of `view`. With a `place`, the passage is there
@@ -29,19 +30,10 @@ function sourceAbove(field: HTMLTextAreaElement): number {
   return Math.round((field.scrollTop / field.scrollHeight) * field.value.length) // something lies over it
 }
 
-/** A text area doesn't tell where its lines are, so the text up to there is laid out in a copy. */
 function scrollSource(field: HTMLTextAreaElement, above: number) {
-  const { paddingTop, paddingLeft, paddingRight, lineHeight } = getComputedStyle(field)
-  const copy = field.cloneNode() as HTMLTextAreaElement
-  const width = field.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight)
-  copy.style.cssText = `position: fixed; visibility: hidden; overflow: hidden; box-sizing: content-box; width: ${width}px; height: 0; padding: 0`
-  copy.value = field.value.slice(0, above)
-  field.after(copy)
-  const bottom = copy.scrollHeight
-  copy.remove()
   // The browser scrolls to the caret when the field gets the focus by a key.
   if (field.selectionEnd === 0) field.setSelectionRange(above, above)
-  field.scrollTop = bottom - parseFloat(lineHeight) + parseFloat(paddingTop)
+  field.scrollTop = lineTop(field, above)
 }
 
 function pageAbove(page: HTMLElement): number {
