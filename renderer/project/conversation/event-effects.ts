@@ -114,6 +114,8 @@ export class EventEffects {
       case 'agent.completed':
       case 'agent.cancelled':
       case 'agent.error':
+        // The provider or another window may have changed the list, from which a replacement is offered.
+        if (event.type === 'agent.error' && event.data.code === 'model_unavailable') refreshModelCatalogs()
         projectWindow.raiseWorkspaceRevision()
         return this.#readConversations()
       case 'agent.started':

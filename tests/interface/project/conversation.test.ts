@@ -250,7 +250,6 @@ test('a conversation whose model is gone goes on with another at one press', asy
   const listed = await ask<{ models: { provider: string }[] }>('/models')
   const models = provider.models.map((each) => ({ ...each, id: 'newer', name: 'Newer' }))
   await ask(`/settings/models/providers/${listed.models[0]!.provider}/custom`, { ...provider, models }, 'PUT')
-  await page.reload()
 
   await prompt.fill('Make it rain')
   await prompt.press('Enter')
