@@ -1,4 +1,4 @@
-import { useDeferredValue, useState } from 'react'
+import { useDeferredValue, useRef, useState } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { DownloadIcon, FileTextIcon, ImageIcon, MoreIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
@@ -14,6 +14,7 @@ import { ExpandedFrame } from './expanded-frame.tsx'
 import { MarkdownSource } from './markdown-source.tsx'
 import { useTextModels } from './proposal-panel.tsx'
 import { useDocuments, useListedDocument, type DocumentsContext } from './use-canvas-documents.ts'
+import { useSamePassage } from './use-same-passage.ts'
 import './texts.ts'
 
 interface ExpandedDocumentEditorProps {
@@ -33,6 +34,8 @@ export function ExpandedDocumentEditor({ busy, onClose, ...rewrite }: ExpandedDo
   const rendered = useDeferredValue(document) // typing doesn't wait for the page beside it
   const textModels = useTextModels()
   const [mode, setMode] = useState<'edit' | 'split' | 'preview'>('split')
+  const panes = useRef<HTMLDivElement>(null)
+  const noteScroll = useSamePassage(panes, mode)
   if (!document) return null
 
   const tools = (
@@ -89,7 +92,7 @@ export function ExpandedDocumentEditor({ busy, onClose, ...rewrite }: ExpandedDo
       busy={busy}
       onClose={onClose}
     >
-      <div className="canvas-document-panes">
+      <div ref={panes} className="canvas-document-panes">
         {mode !== 'preview' && (
           <MarkdownSource
             data-modal-initial-focus
@@ -97,10 +100,11 @@ export function ExpandedDocumentEditor({ busy, onClose, ...rewrite }: ExpandedDo
             value={document.markdown}
             onChange={(markdown) => store.update(documentId, { markdown })}
             onHistory={(direction) => store.moveInHistory(documentId, direction)}
+            onScroll={noteScroll}
           />
         )}
         {mode !== 'edit' && (
-          <div className="canvas-document-page">
+          <div className="canvas-document-page" onScroll={noteScroll}>
             <DocumentMarkdownView projectId={design.projectId} document={rendered ?? document} />
           </div>
         )}
