@@ -64,10 +64,11 @@ createRoot(root).render(
 
 requestIdleCallback(startUsageAnalytics, { timeout: 2000 })
 // Preloads what comes next, whatever the person does first: they write a prompt, or open a project.
-requestIdleCallback(() => {
+const preload = () => {
   void import('../widgets/composer/home/home-composer-box.tsx')
   void import('../project/project-shell.tsx')
-})
+}
+requestIdleCallback(preload, { timeout: 5000 }) // Chromium may not call back a page that draws nothing new
 
 /** Only a build that names one has an account service. */
 async function openAccountService() {

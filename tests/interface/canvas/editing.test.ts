@@ -26,6 +26,12 @@ async function drag(page: Page, from: Locator, by: { x: number; y: number }, key
   await page.mouse.up()
 }
 
+/** Once the page has taken in what came. Chromium may call nothing back from a page that draws no frame. */
+const pageIdle = (page: Page) =>
+  page.evaluate(
+    'new Promise((resolve) => requestAnimationFrame(() => requestIdleCallback(resolve, { timeout: 1000 })))',
+  )
+
 test('nodes are dragged, copied, grouped and deleted, and each is one undo step, also after a look at Home', async () => {
   const { page, surface, nodeOf, savedNodes } = await openCanvasWindow(app, {
     nodes: [
@@ -335,7 +341,7 @@ test.each([
     )
     held.resolve()
     await listed
-    await page.evaluate('new Promise(requestIdleCallback)') // the page has taken it in
+    await pageIdle(page)
   }
   if (isTurn) await askAgent({ op: 'remove', id: 'fox' })
   else await page.keyboard.press(way.includes('paste') ? 'Control+x' : 'Delete')
@@ -392,7 +398,7 @@ test('undo brings a node back without the picture whose file was deleted meanwhi
   )
   await service.ask(`/projects/${project.id}/assets?path=fox.png`, undefined, 'DELETE')
   await listed
-  await page.evaluate('new Promise(requestIdleCallback)') // the page has taken it in
+  await pageIdle(page)
   await page.keyboard.press('Control+z')
   await expect.poll(savedNodes).toMatchObject([{ id: 'fox', data: { prompt: '' } }])
   expect((await savedNodes())[0]!.data).not.toHaveProperty('assetId')
