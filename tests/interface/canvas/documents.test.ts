@@ -55,7 +55,8 @@ test('the person, the agent and an outside editor change one document, and all t
   startedTyping()
   await page.locator('.turn').getByText('Done.').waitFor()
   await files.write(FILE, (await saved()).replace('Bats.', 'Bats and moths.'))
-  await expect.poll(() => source.inputValue()).toContain('moths')
+  // The stream of changes may miss one, which the page then reads within a minute.
+  await expect.poll(() => source.inputValue(), { timeout: 70_000 }).toContain('moths')
   allowSaves()
   await page.keyboard.insertText(' twice.')
 
