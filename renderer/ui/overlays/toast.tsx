@@ -44,21 +44,15 @@ const ToastContext = createContext<Toasts>({ show: () => 0, close: () => {}, clo
 export function useToast(): ShowToast {
   const { show, closeOf } = use(ToastContext)
   const owner = useId()
-  const isGone = useRef(false)
-  useEffect(() => {
-    isGone.current = false
-    return () => {
-      isGone.current = true
-      closeOf(owner)
-    }
-  }, [closeOf, owner])
+  const isGone = useIsGone()
+  useEffect(() => () => closeOf(owner), [closeOf, owner])
   return useCallback(
     (message) => {
       // After that component is gone, only warnings stay: the person may not know yet that an export lacks files.
       const stays = message.stays && (!isGone.current || message.tone === 'warning')
       show({ ...message, owner, stays })
     },
-    [show, owner],
+    [show, owner, isGone],
   )
 }
 
@@ -78,13 +72,7 @@ export type FollowWork = <Result>(texts: LongWork, work: () => Promise<Result>) 
 export function useLongWork(): FollowWork {
   const { show, close } = use(ToastContext)
   const owner = useId()
-  const isGone = useRef(false)
-  useEffect(() => {
-    isGone.current = false
-    return () => {
-      isGone.current = true
-    }
-  }, [])
+  const isGone = useIsGone()
   return useCallback(
     async ({ subject, running, done }, work) => {
       let shown: number | undefined
@@ -107,8 +95,20 @@ export function useLongWork(): FollowWork {
         throw error
       }
     },
-    [show, close, owner],
+    [show, close, owner, isGone],
   )
+}
+
+/** For work that outlives the component which began it. */
+function useIsGone() {
+  const isGone = useRef(false)
+  useEffect(() => {
+    isGone.current = false
+    return () => {
+      isGone.current = true
+    }
+  }, [])
+  return isGone
 }
 
 export function ToastProvider({ children }: { children: ReactNode }) {
