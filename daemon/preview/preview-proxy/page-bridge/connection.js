@@ -71,7 +71,7 @@ function openConnection({ endpoint, reload: revision, leftMessage }) {
     listeners.forEach((listener) => listener.changed(change))
   }
 
-  /** The preview takes a frame that loads for the next page of the game. */
+  /** The proxy counts only the page that loaded last, which may be a frame of this one. This makes it count again. */
   const resume = () => void send({ type: 'resume' }).then(open)
 
   addEventListener('pageshow', resume)
