@@ -1,11 +1,11 @@
-import { fork, type ChildProcess } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, mkdtemp, open, rm, writeFile } from 'node:fs/promises'
 import { Agent, get } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import type { Bench } from './run.ts'
+import { forkHelper } from './support/helper-program.ts'
 import { median } from './support/timing.ts'
 
 const FILES = 500
@@ -77,7 +77,7 @@ async function writeGame(folder: string): Promise<string[]> {
 }
 
 async function startServer(kind: 'ours' | 'sirv' | 'proxy', source: string) {
-  const child = fork(fileURLToPath(new URL('support/preview-server.ts', import.meta.url)), [kind, source])
+  const child = forkHelper(new URL('support/preview-server.ts', import.meta.url), [kind, source])
   const { url } = await answer<{ url: string }>(child)
   return {
     child,

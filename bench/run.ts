@@ -42,17 +42,16 @@ if (unknown.length > 0) {
   process.exit(1)
 }
 
-const rows = [['what', 'ours', 'reference', 'ratio', 'limit', '']]
+const HEADINGS = ['what', 'ours', 'reference', 'ratio', 'limit', '']
 const failed: string[] = []
 for (const name of wanted.length > 0 ? wanted : parts) {
   console.error(`Measuring ${name}…`)
   try {
-    rows.push(...(await measure(name)).map(toRow))
+    printTable([HEADINGS, ...(await measure(name)).map(toRow)])
   } catch {
     failed.push(name) // it has said why
   }
 }
-printTable(rows)
 if (failed.length > 0) console.error(`Not measured, since they failed: ${failed.join(', ')}.`)
 process.exit(failed.length > 0 ? 1 : 0)
 

@@ -1,4 +1,4 @@
-import { fork, type ChildProcess } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { on, once } from 'node:events'
 import { glob, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -12,6 +12,7 @@ import { largeGlb } from '../tests/support/media/glb.ts'
 import { solidImage } from '../tests/support/media/sample-media.ts'
 import { isolatedEnvironment } from '../tests/support/service-environment.ts'
 import type { Bench } from './run.ts'
+import { forkHelper } from './support/helper-program.ts'
 import { median } from './support/timing.ts'
 
 const TOKEN = 'bench'
@@ -22,7 +23,7 @@ const MAX_TURNS_PER_MODEL = 30
 /** How soon the text that a model writes reaches whoever follows the conversation. */
 const bench: Bench = async () => {
   const folder = await mkdtemp(join(tmpdir(), 'brivalto-bench-'))
-  const model = fork(fileURLToPath(new URL('support/timed-model.ts', import.meta.url)))
+  const model = forkHelper(new URL('support/timed-model.ts', import.meta.url))
   const [{ baseUrl }] = (await once(model, 'message')) as [{ baseUrl: string }]
   using cloud = await serveCloud()
   using isolated = isolatedEnvironment()

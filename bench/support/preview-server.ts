@@ -15,3 +15,4 @@ const servers = {
 }
 process.send?.({ url: await servers[kind]() })
 process.on('message', () => process.send?.({ memory: process.memoryUsage().rss }))
+process.once('disconnect', () => process.exit())

@@ -13,6 +13,8 @@ const now = () => performance.timeOrigin + performance.now()
 const server = createServer((request, response) => void answer(request, response))
 
 async function answer(request: IncomingMessage, response: ServerResponse) {
+  // The service also asks servers of local models for their limits.
+  if (!request.url!.endsWith('/chat/completions')) return response.writeHead(404).end()
   const { tools, messages } = (await json(request)) as { tools?: unknown[]; messages: unknown[] }
   response.writeHead(200, { 'content-type': 'text/event-stream' })
   const send = (choice: object) =>
