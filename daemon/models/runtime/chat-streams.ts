@@ -2,56 +2,23 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { wholeLines } from '../../core/network/whole-lines.ts'
 
-/** Rewrites what some providers write into a chat-completions stream and the framework's client misreads. */
-export class ChatStreams {
-  /** The models whose provider says why an answer ends. One without a reason then broke off on its way. */
-  readonly #explained = new Set<string>()
-
-  /** Wraps `fetch` for the requests to one model. */
-  plain(send: typeof fetch, model: string): typeof fetch {
-    return async (...request) => {
-      const response = await send(...request)
-      const { body, status, statusText, headers } = response
-      if (!body || !headers.get('content-type')?.includes('event-stream')) return response
-      return new Response(this.#plainBody(body, model), { status, statusText, headers })
-    }
-  }
-
-  #plainBody(body: ReadableStream<Uint8Array>, model: string) {
-    let hasCalls = false
-    let isEnded = false
-    const end = () => {
-      if (isEnded || this.#explained.has(model)) return ''
-      isEnded = true
-      return ending(hasCalls)
-    }
-    const plainLine = (line: string) => {
-      if (/^data:\s*\[DONE\]/.test(line)) return `${end()}${line}`
-      if (/"finish_reason":\s*"/.test(line)) this.#explained.add(model)
-      hasCalls ||= /"tool_calls":\s*\[\s*\{/.test(line)
-      return /"error":\s*\{|"content":\s*\[/.test(line) ? plainEvent(line) : line
-    }
+/** Wraps `fetch` to rewrite what some providers write into a chat-completions stream and the framework's client misreads. */
+export function plainChat(send: typeof fetch): typeof fetch {
+  return async (...request) => {
+    const response = await send(...request)
+    const { body, status, statusText, headers } = response
+    if (!body || !headers.get('content-type')?.includes('event-stream')) return response
     const lines = wholeLines((bytes) =>
       Buffer.from(
         bytes
           .toString()
           .split(/(?<=\n)/)
-          .map(plainLine)
+          .map((line) => (/"error":\s*\{|"content":\s*\[/.test(line) ? plainEvent(line) : line))
           .join(''),
       ),
     )
-    // A connection that is cut never gets here.
-    const close = new TransformStream<Uint8Array, Uint8Array>({
-      flush: (stream) => stream.enqueue(Buffer.from(end())),
-    })
-    return body.pipeThrough(lines).pipeThrough(close)
+    return new Response(body.pipeThrough(lines), { status, statusText, headers })
   }
-}
-
-/** A call whose arguments were cut still doesn't run: the framework refuses damaged JSON. */
-function ending(hasCalls: boolean) {
-  const choice = { index: 0, delta: {}, finish_reason: hasCalls ? 'tool_calls' : 'stop' }
-  return `\n\ndata: ${JSON.stringify({ choices: [choice] })}\n\n`
 }
 
 function plainEvent(line: string): string {
