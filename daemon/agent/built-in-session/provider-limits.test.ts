@@ -57,6 +57,14 @@ const cerebras = (time: string) =>
     errorDetails: { type: 'too_many_tokens_error', param: 'quota', code: 'token_quota_exceeded' },
   })
 
+/** A relay without an account that works. */
+const busy = (error: string): ScriptedReply => ({
+  status: 503,
+  error,
+  errorDetails: { type: 'server_error', code: 503 },
+  headers: { 'retry-after': '120' },
+})
+
 test.each<{ refusal: ScriptedReply; pauses: number[] }>([
   { refusal: limited('Slow down', { headers: { 'retry-after-ms': '30' } }), pauses: [30, 30, 30, 30, 30] },
   {
@@ -93,6 +101,8 @@ test.each([
   },
   { refusal: google('RequestsPerDayPerProjectPerModel-FreeTier'), code: 'quota_exceeded' },
   { refusal: cerebras('day'), code: 'quota_exceeded' },
+  { refusal: busy('Incorrect API key provided: sk-a***z.'), code: 'authentication_failed' },
+  { refusal: busy('用户额度不足'), code: 'quota_exceeded' },
 ])('a turn ends at once where waiting does not help, and keeps its message: $code', async (row) => {
   await using turns = await start([row.refusal, { text: 'Done.' }])
   const message = 'Build a level. '.repeat(1000)
@@ -120,6 +130,12 @@ test('a turn outlasts a lost network, but not an address where nothing has answe
   lost = 4 // and then the connection breaks once more
   expect(await turns.send('Build a level').result).toBe('completed')
   expect(turns.pauses().slice(3)).toEqual([1, 2, 4, 8, 16])
+
+  lost = Infinity
+  // Each attempt of a request that broke off may be paid for.
+  Object.assign(cause, { message: 'read ECONNRESET', code: 'ECONNRESET' })
+  await expect(turns.send('Add fog').result).rejects.toThrow()
+  expect(turns.pauses().slice(8)).toEqual([1, 2, 4])
 })
 
 test('Stop ends a long pause at once, and the next message is sent without it', async () => {

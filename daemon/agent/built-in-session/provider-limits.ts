@@ -4,7 +4,10 @@ import { LONGEST_WAIT_MS, requestedWait } from '../agent-errors/requested-wait.t
 
 /** With pauses that double from 2 s, these outlast a limit per minute whose end isn't told, and a laptop's new network. */
 const PATIENT_RETRIES = 5
-/** With these a request hasn't reached its provider. After any other failure it may have been paid for. */
+/**
+ * With these a request hasn't reached its provider, as far as can be told: `network_error` also stands for failures that
+ * no other code fits. After all others it may have been paid for.
+ */
 const UNREACHED = new Set(['dns_error', 'connection_refused', 'network_error'])
 
 /**
@@ -59,8 +62,11 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
       const { status, headers } = response
       if (status !== 429) {
         const asked = response.ok ? undefined : requestedWait(headers, '')
-        if (asked !== undefined) note(asked)
-        return response
+        if (asked === undefined) return response
+        const refusal = await response.text()
+        const final = finalStatus(refusal)
+        note(final ? Infinity : asked)
+        return new Response(refusal, { status: final ?? status, headers })
       }
       const body = withoutFullContext(await response.text())
       const { code } = normalizeAgentError(body, { statusCode: status })
@@ -70,6 +76,14 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
         ? new Response(body, { status: 402, headers })
         : new Response(withoutFinalWords(body), { status, headers })
     }
+}
+
+/** The true status of a wrong key or an empty account, for which a relay may answer as if it were only busy. */
+function finalStatus(refusal: string) {
+  // In the place of the relay's own status, which would count before the provider's words.
+  const codes = [200, 400].map((statusCode) => normalizeAgentError(refusal, { statusCode }).code)
+  if (codes.includes('quota_exceeded')) return 402
+  return codes.includes('authentication_failed') ? 401 : undefined
 }
 
 /** From these words, with which Cerebras explains a limit per minute or day, the framework would compact the conversation. */
