@@ -4,7 +4,7 @@ import { lastAttempt, TRY_AGAIN } from './attempts.ts'
 
 /** The words of OpenAI, Anthropic and Google for sealed thinking that they can't open. */
 const UNREADABLE =
-  /invalid_encrypted_content|Invalid `(?:signature|data)` in `(?:redacted_)?thinking`|thought.?signature|Item (?:with id )?'rs_/i
+  /invalid_encrypted_content|encrypted content \S* could not be verified|Invalid `(?:signature|data)` in `(?:redacted_)?thinking`|thinking` blocks in the latest assistant message cannot be modified|thought.?signature|Item (?:with id )?'rs_/i
 
 /** Google refuses calls of the running turn that have no signature at all. This is its documented substitute. */
 const NO_SIGNATURE = 'skip_thought_signature_validator'
@@ -26,6 +26,16 @@ export const forgetUnreadableThinking: ExtensionFactory = (agent) => {
       }),
     }
   })
+  agent.on('before_provider_request', ({ payload }, { model, sessionManager }) => {
+    const isUnsigned = refusals(sessionManager.getBranch()).some(
+      (refusal) =>
+        refusal.provider === model?.provider &&
+        refusal.model === model.id &&
+        refusal.api === 'openai-completions' &&
+        /thought.?signature/i.test(refusal.errorMessage!),
+    )
+    return isUnsigned ? withSignatures(payload as ChatRequest) : undefined
+  })
   agent.on('message_end', ({ message }, { sessionManager }) => {
     if (message.role !== 'assistant' || !isRefusal(message)) return
     const before = lastAttempt(sessionManager.getBranch())
@@ -36,16 +46,20 @@ export const forgetUnreadableThinking: ExtensionFactory = (agent) => {
 
 /** Thinking up to this time is left out. */
 function unreadableUntil(branch: SessionEntry[]): number | undefined {
-  const refusals = branch.flatMap((entry) =>
+  const refused = refusals(branch)
+  const turn = branch.findLast((entry) => entry.type === 'message' && entry.message.role === 'user')
+  const begun = turn ? Date.parse(turn.timestamp) : 0
+  // A relay that changes accounts all the time would refuse every step of a turn once.
+  if (refused.filter(({ timestamp }) => timestamp >= begun).length > 1) return Infinity
+  return refused.at(-1)?.timestamp
+}
+
+function refusals(branch: SessionEntry[]) {
+  return branch.flatMap((entry) =>
     entry.type === 'message' && entry.message.role === 'assistant' && isRefusal(entry.message)
       ? entry.message
       : [],
   )
-  const turn = branch.findLast((entry) => entry.type === 'message' && entry.message.role === 'user')
-  const begun = turn ? Date.parse(turn.timestamp) : 0
-  // A relay that changes accounts all the time would refuse every step of a turn once.
-  if (refusals.filter(({ timestamp }) => timestamp >= begun).length > 1) return Infinity
-  return refusals.at(-1)?.timestamp
 }
 
 function isRefusal({ stopReason, errorMessage = '' }: AssistantMessage) {
@@ -63,4 +77,19 @@ function withoutThinking(message: AssistantMessage): AssistantMessage {
       return { type: 'text', text: block.text }
     }),
   }
+}
+
+interface ChatRequest {
+  messages: { tool_calls?: object[] }[]
+}
+
+/** Google's chat-completions interface has a field of its own for signatures, which the framework doesn't know. */
+function withSignatures(request: ChatRequest): ChatRequest {
+  const extra_content = { google: { thought_signature: NO_SIGNATURE } }
+  const messages = request.messages.map((message) =>
+    message.tool_calls
+      ? { ...message, tool_calls: message.tool_calls.map((call) => ({ ...call, extra_content })) }
+      : message,
+  )
+  return { ...request, messages }
 }
