@@ -6,6 +6,9 @@ import { lastAttempt, TRY_AGAIN } from './attempts.ts'
 /** No "Please continue": the call before it may be one that the person has just refused. */
 const REMINDER = 'Your answer was empty. Say how things stand, and go on only if work is left.'
 
+/** A picture in a chunk of OpenRouter and other relays, and of Google. */
+const PICTURE = /"images":\[\{|"inlineData":/
+
 /**
  * After a command some models end their turn without a word, which looks as if the work were done. They are asked once
  * more, and mostly go on.
@@ -16,9 +19,14 @@ export const askAgainAfterSilence: ExtensionFactory = (agent) => {
     // The same request would often get the same silence.
     return { messages: [...messages, { role: 'user', content: REMINDER, timestamp: Date.now() }] }
   })
+  // The framework leaves pictures out of an answer. A second one would be paid for as well.
+  let hasPicture = false
+  agent.on('before_provider_request', () => void (hasPicture = false))
+  agent.on('provider_stream_event', ({ data }) => void (hasPicture ||= PICTURE.test(JSON.stringify(data))))
   agent.on('message_end', ({ message }, { sessionManager }) => {
     if (message.role !== 'assistant' || message.stopReason !== 'stop' || saysSomething(message)) return
-    const errorMessage = wasSilent(sessionManager.getBranch()) ? NO_ANSWER : `${NO_ANSWER} ${TRY_AGAIN}`
+    const isFinal = hasPicture || wasSilent(sessionManager.getBranch())
+    const errorMessage = isFinal ? NO_ANSWER : `${NO_ANSWER} ${TRY_AGAIN}`
     return { message: { ...message, stopReason: 'error', errorMessage } }
   })
 }

@@ -58,6 +58,17 @@ test.each<{ name: string; steps: ScriptedReply[]; model?: { id: string } }>([
     ],
   },
   {
+    name: "Groq's refusal of a call in mid-answer",
+    steps: [
+      {
+        text: 'Do',
+        error:
+          "Tool call validation failed: tool call validation failed: parameters for tool bash did not match schema: errors: [missing properties: 'command']",
+      },
+      { text: 'Done.' },
+    ],
+  },
+  {
     name: 'the parts of a Mistral model',
     model: { id: 'magistral-medium' },
     steps: [
@@ -81,6 +92,13 @@ test('a model that keeps silent is asked twice, and the person hears of it', asy
   await using turns = await start([{ text: '' }, { text: '' }, { text: 'Hello.' }])
   expect(await turns.send('Hello')).toMatchObject({ code: 'no_answer' })
   expect(await turns.send('Hello?')).toBe('completed')
+})
+
+test('a picture is ordered only once', async () => {
+  const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,iVBORw==' } }
+  await using turns = await start([{ events: [delta({ content: '', images: [picture] }), '[DONE]'] }])
+  expect(await turns.send('Draw a fox')).toMatchObject({ code: 'no_answer' })
+  expect(turns.models.requests).toHaveLength(1)
 })
 
 test('an answer that broke off twice at the same age is not begun a third time', async () => {

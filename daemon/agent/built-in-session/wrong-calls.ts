@@ -3,7 +3,7 @@ import { TRY_AGAIN } from './attempts.ts'
 
 /** Groq's, Gemini's and llama.cpp's words for a tool call of their own model that they couldn't read. */
 const WRONG_CALL =
-  /tool_use_failed|failed to call a function|UNEXPECTED_TOOL_CALL|MALFORMED_FUNCTION_CALL|match the expected peg-\w+ format/i
+  /tool_use_failed|failed to call a function|tool call validation failed|UNEXPECTED_TOOL_CALL|MALFORMED_FUNCTION_CALL|match the expected peg-\w+ format/i
 /** What the model wrote. Any word in it could keep the framework from trying again. */
 const WRITTEN = /,?\s*"failed_generation":.*/s
 
