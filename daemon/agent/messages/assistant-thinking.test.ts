@@ -6,6 +6,7 @@ test.each([
   { text: 'An answer', shown: 'An answer' },
   { text: ' <thinking>hm</thinking> An answer', shown: ' An answer' },
   { text: '<thinking>a</thinking>\n<thinking>b</thinking>An answer', shown: 'An answer' },
+  { text: '<think>a</thinking></think>\n\nAn answer', shown: '\n\nAn answer' },
   { text: '<thinking>a</thinking>', shown: '' },
   { text: '<thinking>a</thinking> ', shown: ' ' },
   { text: '<thinking>never closed', shown: '<thinking>never closed' },
@@ -13,6 +14,7 @@ test.each([
   { text: '  ', shown: '  ' },
   { text: '<thinking>a</thinking> <thi', shown: '<thinking>a</thinking> <thi' },
   { text: 'Use <thinking>x</thinking> tags', shown: 'Use <thinking>x</thinking> tags' },
+  { text: '<thinker>a</thinker>', shown: '<thinker>a</thinker>' },
   { text: '<Thinking>a</Thinking>b', shown: '<Thinking>a</Thinking>b' },
 ])('"$text" shows as "$shown"', ({ text, shown }) => {
   expect(normalizeAssistantText(text)).toBe(shown)
@@ -21,6 +23,7 @@ test.each([
 test.each([
   { pieces: ['<thin', 'king>a</thinking>', 'An ', 'answer'], given: ['', '', 'An ', 'answer'] },
   { pieces: [' ', '<thinking>a', '</thinking>b'], given: [' ', '', 'b'] },
+  { pieces: ['<think', '>a</think', '>b'], given: ['', '', 'b'] },
   { pieces: ['An', ' answer'], given: ['An', ' answer'] },
 ])('streams $pieces as $given', ({ pieces, given }) => {
   const normalizer = new AssistantTextStreamNormalizer()

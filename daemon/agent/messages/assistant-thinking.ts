@@ -1,5 +1,4 @@
-const THINKING_OPEN = '<thinking>'
-const THINKING_CLOSE = '</thinking>'
+const THINKING_OPEN = /^<think(?:ing)?>/
 
 /** Some models write their thinking into the answer itself. Removes it from the beginning of a finished text. */
 export function normalizeAssistantText(text: string): string {
@@ -68,13 +67,15 @@ function scanAssistantText(text: string): { visible: string; pending: boolean } 
   let removed = false
   for (;;) {
     const trimmed = rest.trimStart()
-    if (!trimmed.startsWith(THINKING_OPEN)) {
-      if (trimmed !== '' && THINKING_OPEN.startsWith(trimmed)) return { visible: '', pending: true }
+    const [open] = THINKING_OPEN.exec(trimmed) ?? []
+    if (!open) {
+      if (trimmed !== '' && '<thinking>'.startsWith(trimmed)) return { visible: '', pending: true }
       return { visible: rest, pending: trimmed === '' && rest !== '' && !removed }
     }
-    const close = trimmed.indexOf(THINKING_CLOSE, THINKING_OPEN.length)
-    if (close === -1) return { visible: '', pending: true }
-    rest = trimmed.slice(close + THINKING_CLOSE.length)
+    const close = open.replace('<', '</')
+    const end = trimmed.indexOf(close)
+    if (end === -1) return { visible: '', pending: true }
+    rest = trimmed.slice(end + close.length)
     removed = true
   }
 }
