@@ -7,13 +7,20 @@ export const PAGE_ANSWERED =
  */
 export async function isPage(response: Response): Promise<boolean> {
   const { ok, status, headers, body } = response
-  const isHtml = /^text\/html\b/i.test(headers.get('content-type') ?? '')
-  if (!isHtml || !body || !(ok || status === 404 || status === 405)) return false
-  // Small relays label their JSON and their streams as HTML as well.
+  if (!isHtml(headers) || !body || !(ok || status === 404 || status === 405)) return false
   const reader = response.clone().body!.getReader()
   const { value = new Uint8Array() } = await reader.read()
   void reader.cancel().catch(() => {}) // settles with the response's own body
-  return /^\s*</.test(new TextDecoder().decode(value))
+  return beginsPage(headers, value)
+}
+
+/** Small relays label their JSON, their streams and files as HTML as well, so the content counts, too. */
+export function beginsPage(headers: Headers, content: Uint8Array): boolean {
+  return isHtml(headers) && /^\s*</.test(new TextDecoder().decode(content.subarray(0, 100)))
+}
+
+function isHtml(headers: Headers) {
+  return /^text\/html\b/i.test(headers.get('content-type') ?? '')
 }
 
 /** Wraps `fetch` so that a page counts as a refusal with a reason. Repeating the request wouldn't help. */

@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { networkErrorDetail } from '#shared/core/network-errors.ts'
+import { beginsPage } from '../../core/network/page-answer.ts'
 import { MediaError } from '../media-error.ts'
 
 const JOIN_SLICE_BYTES = 512 * 1024
@@ -84,10 +85,8 @@ export async function readResult(
   ...limits: [maxBytes: number, allocate?: (size: number) => Buffer]
 ): Promise<Buffer> {
   const bytes = await readAnswer(response, ...limits)
-  const isPage =
-    /^text\/html\b/i.test(response.headers.get('content-type') ?? '') &&
-    /^\s*</.test(bytes.toString('latin1', 0, 100))
-  if (isPage) throw new NoAnswerError('A web page came in place of the file', false)
+  if (beginsPage(response.headers, bytes))
+    throw new NoAnswerError('A web page came in place of the file', false)
   return bytes
 }
 

@@ -80,3 +80,17 @@ test('a sign-in that its provider no longer takes has ended; one that a lost con
   expect(hasEndedSignIn(runtime, 'anthropic')).toBe(true)
   await holder.close()
 })
+
+test('a web page is not taken for an answer', async () => {
+  const catalogRefresh = new ModelCatalogRefresh({ isEnabled: () => true, isOffline: true })
+  const holder = new ModelRuntimeHolder({ agentDirectory: folder, openAIEndpoint: endpoint, catalogRefresh })
+  const runtime = await holder.get()
+  const page = new Response('<!doctype html>', { headers: { 'content-type': 'text/html' } })
+  const request = vi.spyOn(globalThis, 'fetch').mockResolvedValue(page)
+  onTestFinished(() => request.mockRestore())
+
+  const [model] = runtime.getModels('openai')
+  const answer = await runtime.streamSimple(model!, { messages: [] }, { apiKey: 'test' }).result()
+  expect(answer.errorMessage).toContain("A web page answered in the provider's place")
+  await holder.close()
+})
