@@ -349,13 +349,34 @@ test('a message that waits for its snapshot can be stopped, and the next one goe
   expect(await agents.prompt(project, conversation, { prompt: 'Two' }).result).toBe('completed')
 })
 
-test('planning holds for one turn', async () => {
-  await using turns = await start([{ text: 'A plan.' }, { text: 'Done.' }])
-  const { agents, project, conversation, models } = turns
-  await agents.prompt(project, conversation, { prompt: 'Plan it', mode: 'planning' }).result
-  await turns.send('Do it').result
-  const told = models.requests.map(({ body }) => JSON.stringify(body.messages).includes('[PLAN MODE]'))
-  expect(told).toEqual([true, false])
+const NATIVE_CHANGES = { supportsMidConvoSystemMessages: true, supportsMidConvoToolChanges: true }
+
+test.each([
+  { api: 'openai-completions', compat: {} },
+  { api: 'anthropic-messages', compat: NATIVE_CHANGES },
+])('planning holds for one turn, and keeps what was sent before it ($api)', async (model) => {
+  await using fixture = await startAgentFixture(await temporaryFolder(), {
+    steps: ['Hello.', 'A plan.', 'A better plan.', 'Done.'].map((text) => ({ text })),
+    model: { id: 'scripted', ...model },
+    manager: {
+      activeToolNames: (mode) => (mode === 'planning' ? ['read', 'grep'] : ['read', 'write', 'edit', 'bash']),
+    },
+  })
+  const { agents, conversations, project, models } = fixture
+  const conversation = await conversations.create(project)
+  for (const mode of ['normal', 'planning', 'planning', 'normal'] as const)
+    await agents.prompt(project, conversation, { prompt: 'Go on', mode }).result
+
+  const sent = models.requests.map(({ body: { tools, system, messages } }) => {
+    const parts = [tools, system, ...messages]
+    return parts.map((part) =>
+      JSON.stringify(part, (key, value) => (key === 'cache_control' ? undefined : value)),
+    )
+  })
+  const notes = sent.map((parts) => parts.filter((part) => part?.includes('[PLAN MODE]')).length)
+  expect(notes).toEqual([0, 1, 2, 0])
+  expect(sent[2]!.slice(0, sent[1]!.length)).toEqual(sent[1])
+  expect(sent[3]!.slice(0, sent[0]!.length)).toEqual(sent[0])
 })
 
 test('a message can be stopped at any moment of its start', async () => {

@@ -1,8 +1,11 @@
 import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 import { checkpointExtension } from '../../history/checkpoint-extension.ts'
-
-/** Custom type of the hidden message that tells the model what holds for one turn. */
-export const TURN_CONTEXT_MESSAGE = 'brivalto-turn-context'
+import {
+  hearsToolChanges,
+  TURN_CONTEXT_MESSAGE,
+  withoutPastContexts,
+  withToolsInPlace,
+} from './after-planning.ts'
 
 /** State that lasts for one prompt of a session. */
 export class PromptState {
@@ -72,6 +75,7 @@ export function checkpointGuard(options: GuardOptions): ExtensionFactory {
     stop()
   }
   return async (agent) => {
+    let notice: string | undefined // a request with one has all its tools at the start
     agent.on('agent_start', () => state.renewSignal())
     agent.on('agent_end', () => state.cancel())
     agent.on('session_shutdown', () => state.cancel())
@@ -85,7 +89,7 @@ export function checkpointGuard(options: GuardOptions): ExtensionFactory {
     })
     agent.on('before_agent_start', async ({ systemPrompt }) => {
       try {
-        const notice = await readNotice()
+        notice = await readNotice()
         if (!notice) return
         const heading = 'Workspace restore notice (inspect current files before continuing):'
         return { systemPrompt: `${systemPrompt}\n\n${heading}\n${notice}` }
@@ -97,11 +101,10 @@ export function checkpointGuard(options: GuardOptions): ExtensionFactory {
       if (messageType !== 'user' || !state.context) return
       return { message: { customType: TURN_CONTEXT_MESSAGE, content: state.context, display: false } }
     })
-    agent.on('context', ({ messages }) => {
-      const contexts = messages.filter(isTurnContext)
-      const current = state.context ? contexts.at(-1) : undefined
-      if (contexts.every((message) => message === current)) return
-      return { messages: messages.filter((message) => !isTurnContext(message) || message === current) }
+    // Once a `context` handler has changed the messages, the framework moves all changes of tools to the start.
+    agent.on('context_with_system', (event, { model }) => {
+      const messages = withoutPastContexts(event.messages, state.context !== undefined)
+      return { messages: hearsToolChanges(model) && !notice ? messages : withToolsInPlace(messages) }
     })
     agent.on('tool_call', () =>
       state.hasFailed ? { block: true, reason: 'Workspace checkpoint failed; no tools may run.' } : undefined,
@@ -117,8 +120,4 @@ export function checkpointGuard(options: GuardOptions): ExtensionFactory {
     agent.on('tool_call', ({ toolCallId, toolName }) => beforeCall(toolCallId, toolName))
     agent.on('tool_result', ({ toolCallId }) => afterCall(toolCallId))
   }
-}
-
-function isTurnContext(message: { role: string; customType?: string }) {
-  return message.role === 'custom' && message.customType === TURN_CONTEXT_MESSAGE
 }

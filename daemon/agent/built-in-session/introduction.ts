@@ -15,7 +15,8 @@ const RULES = [
 export const introductionExtension: ExtensionFactory = (agent) => {
   agent.on('before_agent_start', ({ systemPromptOptions: prompt }) => {
     const { selectedTools, hiddenTools, toolSnippets, toolGuidelines, promptGuidelines } = prompt
-    const tools = selectedTools.filter((name) => !hiddenTools.includes(name))
+    // Sorted, since tools that were away for a planning turn come back behind the others.
+    const tools = selectedTools.filter((name) => !hiddenTools.includes(name)).toSorted()
     const described = tools
       .filter((name) => toolSnippets[name])
       .map((name) => `- ${name}: ${toolSnippets[name]}`)
