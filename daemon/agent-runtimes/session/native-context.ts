@@ -89,16 +89,17 @@ function latestNativeSession(
   profileId = SYSTEM_PROFILE,
 ): NativeSessionState | undefined {
   const entries = file.getBranch()
-  const at = entries.findLastIndex(
-    (entry) => entry.type === 'custom' && entry.customType === NATIVE_SESSION_ENTRY,
-  )
+  const at = entries.findLastIndex((entry) => nativeSession(entry))
   const [last, later] = [entries[at], entries.slice(at + 1)]
-  if (last?.type !== 'custom' || later.some((entry) => outdates(entry, runtime))) return undefined
+  if (!last || later.some(outdates)) return undefined
 
-  const stored = asRecord(last.data)
+  const stored = asRecord(nativeSession(last))
   const { sessionId, interrupted, pendingUserMessageId } = stored
   if (stored.version !== 2 || typeof sessionId !== 'string' || !sessionId) return undefined
   if (stored.runtime !== runtime || (stored.profileId ?? SYSTEM_PROFILE) !== profileId) return undefined
+  // The agent still remembers turns that were taken back while another agent was chosen.
+  const newest = file.getEntries().findLast((entry) => nativeSession(entry)?.sessionId === sessionId)
+  if (newest?.id !== last.id) return undefined
   const pending = typeof pendingUserMessageId === 'string' && { pendingUserMessageId }
   const hasAnswered = later.some(({ type }) => type === 'message')
   if (stored.state === 'ready' && !hasAnswered) {
@@ -112,7 +113,12 @@ function latestNativeSession(
   return { sessionId, interrupted: 'crash', ...(!hasAnswered && pending) }
 }
 
-function outdates(entry: SessionEntry, runtime: string): boolean {
-  if (entry.type === 'model_change') return entry.provider !== runtime
+function nativeSession(entry: SessionEntry): Record<string, unknown> | undefined {
+  return entry.type === 'custom' && entry.customType === NATIVE_SESSION_ENTRY
+    ? asRecord(entry.data)
+    : undefined
+}
+
+function outdates(entry: SessionEntry): boolean {
   return entry.type === 'compaction' || (entry.type === 'message' && entry.message.role === 'user')
 }

@@ -77,9 +77,9 @@ test.each<{ when: string; change?: (file: SessionManager) => unknown; options?: 
     resumes: true,
   },
   {
-    when: 'another agent was chosen in between',
+    when: 'another agent was chosen in between, and not used',
     change: (file) => file.appendModelChange('openai', 'large'),
-    resumes: false,
+    resumes: true,
   },
   {
     when: 'a message follows',
@@ -107,6 +107,20 @@ test.each<{ when: string; change?: (file: SessionManager) => unknown; options?: 
           [undefined, 'And on'],
         ],
   )
+})
+
+test('a turn that was taken back while another agent was chosen is not remembered', async () => {
+  const { session: first, file } = open()
+  await first.prompt('Make a fox')
+  const before = file.getLeafId()!
+  await first.prompt('Make a hare')
+  file.branch(before)
+  file.appendModelChange('openai', 'large')
+
+  const { agent, session } = open({ sessionManager: file })
+  await session.prompt('Go on')
+  expect(agent.turns).toMatchObject([{ resume: undefined, input: { text: expect.stringMatching(HANDOFF) } }])
+  expect(agent.lastText).not.toContain('hare')
 })
 
 test.each<{ when: string; earlier?: string; worked?: true; resumes?: string; next: RegExp }>([
