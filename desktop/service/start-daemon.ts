@@ -379,9 +379,9 @@ async function serviceEnvironment(
 }
 
 /** The folders of the login shell's PATH, which an application opened from the Dock lacks. */
-async function loginPath({ SHELL, BRIVALTO_AGENT_PATH }: NodeJS.ProcessEnv): Promise<string[]> {
-  if (process.platform !== 'darwin' || BRIVALTO_AGENT_PATH !== undefined) return []
-  const path = await readLoginShellPath(homedir(), SHELL || undefined)
+async function loginPath(environment: NodeJS.ProcessEnv): Promise<string[]> {
+  if (process.platform !== 'darwin' || environment.BRIVALTO_AGENT_PATH !== undefined) return []
+  const path = await readLoginShellPath(homedir(), environment)
   return path?.split(delimiter).filter((folder) => isAbsolute(folder)) ?? []
 }
 

@@ -1,6 +1,6 @@
-import { chmod, readFile, symlink } from 'node:fs/promises'
+import { chmod, readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { installFakeCli, type CliBehaviour } from '../../../tests/outside-agents/fake-cli.ts'
 import { isProcessRunning } from '../../../tests/support/processes.ts'
 import { folderWith, temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -30,12 +30,16 @@ const host = (home: string, environment: Host['environment'], platform: NodeJS.P
 
 async function computerWithLoginShell() {
   const home = await folderWith({
-    shell: '#!/bin/sh\necho x >> "$HOME/asked"; echo Welcome; PATH="$HOME/login"; eval "$2"; echo Bye',
+    shell: '#!/bin/sh\necho x >> "$HOME/asked"; echo Welcome; PATH="$HOME/$USER"; eval "$2"; echo Bye',
   })
   await chmod(join(home, 'shell'), 0o755)
   const install = (folder: string, version: string) =>
     installFakeCli(join(home, folder, CODER.binaries[0]!), { version })
-  return { home, install, environment: { PATH: join(home, 'bin'), SHELL: join(home, 'shell') } }
+  return {
+    home,
+    install,
+    environment: { PATH: join(home, 'bin'), SHELL: join(home, 'shell'), USER: 'login' },
+  }
 }
 
 test('the newest copy wins, and a single installation is never run', async () => {
@@ -55,6 +59,28 @@ test('the newest copy wins, and a single installation is never run', async () =>
   })
   await discovery.resolveBinary(CODER.id)
   expect([old.calls().length, await readFile(join(home, 'asked'), 'utf8')]).toEqual([1, 'x\n'])
+})
+
+test('a login shell that tells nothing is asked again after a minute', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { home, install, environment } = await computerWithLoginShell()
+  const shell = await readFile(environment.SHELL, 'utf8')
+  await writeFile(environment.SHELL, '#!/bin/sh\necho x >> "$HOME/asked"')
+  const discovery = new BinaryDiscovery(host(home, environment))
+  const { path } = await install('login', '1.0.0')
+  const find = () => discovery.resolveBinary(CODER.id)
+  expect([await find(), await find(), await readFile(join(home, 'asked'), 'utf8')]).toEqual([
+    undefined,
+    undefined,
+    'x\n',
+  ])
+
+  await writeFile(environment.SHELL, shell)
+  vi.advanceTimersByTime(60_000)
+  expect(await find()).toMatchObject({ path, source: 'login-shell' })
+  await writeFile(environment.SHELL, 'exit 1')
+  expect(await discovery.resolveBinary(CODER.id, undefined, true)).toMatchObject({ path })
 })
 
 test('BRIVALTO_AGENT_PATH keeps the login shell and every other folder out, but not a configured executable', async () => {

@@ -22,6 +22,9 @@ import {
 
 const VERSION_TTL_MS = 5 * 60_000
 const MAX_CACHED_VERSIONS = 128
+/** For the first read: nvm and the like take seconds, most of all while the computer starts. */
+const FIRST_SHELL_TIMEOUT = 15_000
+const EMPTY_TTL_MS = 60_000
 
 interface Candidate {
   path: string
@@ -39,8 +42,8 @@ export interface ResolvedBinary extends Candidate {
 export class BinaryDiscovery {
   readonly host: Host
   readonly #versions = new Map<string, { at: number; version: Promise<string | undefined> }>()
-  readonly #loginPath = keptRead(() =>
-    readLoginShellPath(this.host.home, this.host.environment.SHELL || undefined),
+  readonly #loginPath = keptRead((isFirst) =>
+    readLoginShellPath(this.host.home, this.host.environment, isFirst ? FIRST_SHELL_TIMEOUT : undefined),
   )
   readonly #codexStoreRoots = keptRead(async () => {
     const roots = await readWindowsStorePackageRoots(this.host, 'OpenAI.Codex_')
@@ -192,14 +195,16 @@ export class BinaryDiscovery {
   }
 }
 
-/** Keeps a read's result until a recheck. Callers share a read under way, and an empty result isn't kept. */
-function keptRead<T>(read: () => Promise<T | undefined>) {
-  let kept: T | undefined
+/** Keeps a read's result until a recheck finds another, and an empty one for a minute. Callers share a read under way. */
+function keptRead<T>(read: (isFirst: boolean) => Promise<T | undefined>) {
+  let kept: { result: T | undefined; until: number } | undefined
   let reading: Promise<T | undefined> | undefined
   return async (recheck: boolean) => {
-    if (kept !== undefined && !recheck && !reading) return kept
-    reading ??= read().finally(() => (reading = undefined))
-    return (kept = await reading)
+    if (kept && Date.now() < kept.until && !recheck && !reading) return kept.result
+    reading ??= read(!kept).finally(() => (reading = undefined))
+    const result = (await reading) ?? kept?.result
+    kept = { result, until: result === undefined ? Date.now() + EMPTY_TTL_MS : Infinity }
+    return result
   }
 }
 
