@@ -100,7 +100,7 @@ export function createAgentRuntimeServices(needs: Needs) {
     forText: {
       isEnabled,
       models: () => service.models(),
-      model: ({ provider, id }) => service.model(provider, id),
+      model: ({ provider, id, profileId }) => service.model(provider, id, profileId),
       run: (request) => service.run(request),
       defaultModel,
     } satisfies TextSource,

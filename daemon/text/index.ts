@@ -1,4 +1,4 @@
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ConversationModel } from '#shared/models/model-ref.ts'
 import { ConversationModels } from '../agent/conversation-settings/conversation-models.ts'
 import type { HttpServer } from '../core/http/http-server.ts'
 import type { ModelServices } from '../models/index.ts'
@@ -31,7 +31,11 @@ export function createTextServices({ agentDirectory, models, codingAgents }: Nee
     textModels,
 
     /** A name from a project's first request, by the conversation's model where it can answer, else the default one. */
-    projectName: async (request: string, conversationModel: ModelRef | undefined, signal: AbortSignal) => {
+    projectName: async (
+      request: string,
+      conversationModel: ConversationModel | undefined,
+      signal: AbortSignal,
+    ) => {
       const model =
         (conversationModel && (await textModels.choose(conversationModel))) ?? (await textModels.choose())
       return model && !signal.aborted ? generateProjectName(textModels, model, request, signal) : undefined

@@ -3,6 +3,11 @@ import type { ModelRef } from './model-ref-schema.ts'
 
 export type { ModelRef }
 
+/** A conversation's model, with the account that it uses when the model is an outside coding agent's. */
+export interface ConversationModel extends ModelRef {
+  profileId?: string
+}
+
 /** The reference of a model that carries more. */
 export function modelRef({ provider, id }: ModelRef): ModelRef {
   return { provider, id }

@@ -54,9 +54,10 @@ async function start(
 
   const [agent, sealed] = [new MemoryAgent(), new MemoryAgent()]
   const contexts: DriverContext[] = []
+  const sealedContexts: DriverContext[] = []
   DRIVERS.claudeCode = (context) => {
+    ;(context.sealed ? sealedContexts : contexts).push(context)
     if (context.sealed) return sealed.driver()
-    contexts.push(context)
     return agent.driver(context.resume, overrides?.(context))
   }
   const networkSettings = new NetworkSettingsService(dataDirectory, { environment })
@@ -81,7 +82,7 @@ async function start(
   onTestFinished(() => app.close())
   const service = { ...serviceClient({ url, token }), dataDirectory, stop: () => app.close() }
   await turnOn(service, LISTED_MODEL.provider)
-  return { service, agent, sealed, contexts, context: () => contexts.at(-1)! }
+  return { service, agent, sealed, contexts, sealedContexts, context: () => contexts.at(-1)! }
 }
 
 test('a turn has its cards, questions and approvals, counts as usage, and is undone', async () => {
@@ -200,7 +201,7 @@ test("a plugin's MCP server is reached through the bridge, behind the plugin's g
 })
 
 test("an agent's model is the default, names the project and has ideas", async () => {
-  const { service, sealed, context } = await start()
+  const { service, sealed, sealedContexts, context } = await start()
   const model = { ...LISTED_MODEL, id: 'large' }
   await service.call('PUT /models/default', { body: { model, nativeReasoningLevel: 'high' } })
   expect(await service.call('GET /models', { query: { runtimes: '1' } })).toMatchObject({
@@ -214,9 +215,19 @@ test("an agent's model is the default, names the project and has ideas", async (
     params: { projectId: project.id },
     body: {},
   })
+  const work = await service.call('POST /agent-runtimes/:runtimeId/profiles', {
+    params: RUNTIME,
+    body: { name: 'Work' },
+  })
+  await service.call('PATCH /agent-runtimes/:runtimeId', {
+    params: RUNTIME,
+    body: { defaultProfileId: work.id },
+  })
   await (await joinConversation(service, project, id)).turn('Make a fox')
   expect(context()).toMatchObject({ model: 'large', reasoningLevel: 'high' })
   await expect.poll(() => service.call('GET /projects')).toMatchObject([{ name: 'Fox Run' }])
+  // The conversation began on the account that was the default then.
+  expect(new Set(sealedContexts.map(({ env }) => env.CLAUDE_CONFIG_DIR))).toEqual(new Set([undefined]))
   expect(await service.call('POST /ideas/game', { body: { type: 'web-game', locale: 'en' } })).toEqual({
     idea: 'A fox runs.',
   })

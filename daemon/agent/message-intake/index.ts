@@ -6,7 +6,7 @@ import type { PluginMention, PromptImage, PromptReference } from '#shared/agent/
 import type { RuntimeEventBus } from '#shared/core/events.ts'
 import type { InterfaceLocale } from '#shared/core/interface-locale.ts'
 import { withCode } from '#shared/core/known-errors.ts'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ConversationModel, ModelRef } from '#shared/models/model-ref.ts'
 import { hasPluginMentionToken, splitPluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isRealFolder } from '../../core/files/real-folder.ts'
@@ -43,7 +43,7 @@ export interface MessageIntakeServices {
   plugins: PluginMessages
   designDocuments: DesignDocuments
   /** Names a project after its first message, in the background. */
-  nameProject: (project: ProjectRecord, text: string, model: ModelRef | undefined) => void
+  nameProject: (project: ProjectRecord, text: string, model: ConversationModel | undefined) => void
   startPreview: (project: ProjectRecord) => Promise<unknown>
   warn: (message: string, error: unknown) => void
 }
@@ -88,7 +88,8 @@ export class MessageIntake {
     // It may be on a disk that was unplugged. Refused here, the message stays in the person's composer.
     if (!(await isRealFolder(project.workspacePath)))
       throw withCode('project_folder_missing', new RequestError(409, 'The project folder is not available.'))
-    const model = recorded ?? (await this.#defaultModel(project, conversation))
+    const chosen = recorded ?? (await this.#defaultModel(project, conversation))
+    const model = await this.#withAccount(project, conversation, chosen)
 
     const mentions = await this.#mentions(project, request)
     await this.#assertReady(project, locale)
@@ -131,7 +132,8 @@ export class MessageIntake {
     prompt: string,
   ): Promise<() => false | Promise<void>> {
     const { agents, projects, isProviderEnabled } = this.#services
-    const model = await this.#modelOf(project, conversation)
+    const chosen = await this.#modelOf(project, conversation)
+    const model = await this.#withAccount(project, conversation, chosen)
     const isWaiting = project.pluginType && (await this.#services.plugins.notReady(project, 'en'))
     if (!isWaiting && (await this.#engage(project))) this.#startPreview(project)
     return () => {
@@ -217,6 +219,19 @@ export class MessageIntake {
     const model = await conversations.model(project, conversation)
     if (model && isPluginAgentRuntimeId(model.provider)) await outsideAgents.known(model.provider)
     return model
+  }
+
+  async #withAccount(
+    project: ProjectRecord,
+    conversation: StoredConversation,
+    model: ModelRef | undefined,
+  ): Promise<ConversationModel | undefined> {
+    if (!isAccountRuntimeId(model?.provider)) return model
+    const { conversations } = this.#services
+    return {
+      ...model,
+      profileId: await conversations.accountProfileId(project, conversation, model.provider),
+    }
   }
 
   async #defaultModel(project: ProjectRecord, conversation: StoredConversation) {
@@ -319,7 +334,7 @@ export class MessageIntake {
     conversation: StoredConversation,
     prompt: string,
     mentions: PluginMention[],
-    model: ModelRef | undefined,
+    model: ConversationModel | undefined,
   ) {
     this.#titleFromMessage(project, conversation, prompt)
     const words = splitPluginMentions(prompt, mentions).map((piece) =>

@@ -1,4 +1,4 @@
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ConversationModel } from '#shared/models/model-ref.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { untilAborted } from '../../core/until-aborted.ts'
 import type { ProjectManager } from '../project-manager/index.ts'
@@ -8,7 +8,7 @@ const NAMING_TIMEOUT = 45_000
 /** Finds a short name for what a prompt asks for; `undefined` when it asks for no project. */
 export type GenerateName = (
   prompt: string,
-  model: ModelRef | undefined,
+  model: ConversationModel | undefined,
   signal: AbortSignal,
 ) => Promise<string | undefined>
 
@@ -35,7 +35,7 @@ export class ProjectNaming {
     this.#renamed = renamed
   }
 
-  start({ id, nameSource }: ProjectRecord, prompt: string, model?: ModelRef) {
+  start({ id, nameSource }: ProjectRecord, prompt: string, model?: ConversationModel) {
     if (this.#isClosed || nameSource !== 'default' || !prompt.trim() || this.#pending.has(id)) return
     const controller = new AbortController()
     const signal = AbortSignal.any([controller.signal, AbortSignal.timeout(NAMING_TIMEOUT)])
@@ -52,7 +52,7 @@ export class ProjectNaming {
     await Promise.all(namings.map(({ ended }) => ended))
   }
 
-  async #name(id: string, prompt: string, model: ModelRef | undefined, signal: AbortSignal) {
+  async #name(id: string, prompt: string, model: ConversationModel | undefined, signal: AbortSignal) {
     const name = await untilAborted(this.#generate(prompt, model, signal), signal)
     if (!name || signal.aborted) return
     const project = await this.#projects.nameAutomatically(id, name)

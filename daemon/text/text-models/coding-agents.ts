@@ -1,6 +1,6 @@
 import type { ImageContent } from '@earendil-works/pi-ai'
 import type { ToolDefinition } from '@earendil-works/pi-coding-agent'
-import type { ModelRef } from '#shared/models/model-ref.ts'
+import type { ConversationModel, ModelRef } from '#shared/models/model-ref.ts'
 import type { CodingAgentModel } from '#shared/models/provider-views.ts'
 
 /** What one-off answers ask of the outside coding agents. */
@@ -9,7 +9,7 @@ export interface CodingAgents {
   /** The models of every agent that is on; an agent whose list still loads may be missing. */
   models(): Promise<{ models: CodingAgentModel[] }>
   /** Waits until the agent's list has loaded. */
-  model(reference: ModelRef): Promise<CodingAgentModel | undefined>
+  model(reference: ConversationModel): Promise<CodingAgentModel | undefined>
   /** One turn outside every project, with nothing but what the request gives. */
   run(request: SealedTurn & SealedModel): Promise<SealedAnswer>
   /** The person's default for conversations. */
@@ -18,6 +18,8 @@ export interface CodingAgents {
 
 interface SealedModel {
   runtime: string
+  /** Default: the agent's default account. */
+  profileId?: string
   model: string
   reasoningLevel?: string
 }

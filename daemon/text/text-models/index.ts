@@ -4,7 +4,7 @@ import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
 import { findAgentModel, preferredAgentModel } from '#shared/agent/agent-models.ts'
 import { isAgentRuntimeId, nativeEffort } from '#shared/agent/agent-runtimes.ts'
 import type { AgentReasoningLevel } from '#shared/core/contracts.ts'
-import { isSameModel, type ModelRef } from '#shared/models/model-ref.ts'
+import { isSameModel, type ConversationModel, type ModelRef } from '#shared/models/model-ref.ts'
 import type { CodingAgentModel } from '#shared/models/provider-views.ts'
 import { clampReasoningLevel, supportedReasoningLevels } from '#shared/models/reasoning.ts'
 import { assistantMessageError, fixableModelError, thrownAgentError } from '../../agent/agent-errors/index.ts'
@@ -22,7 +22,7 @@ export type TextModel = {
   providerName: string
   /** Whether it sees images. */
   images: boolean
-} & ({ kind: 'pi'; model: Model<Api> } | { kind: 'agent'; model: CodingAgentModel })
+} & ({ kind: 'pi'; model: Model<Api> } | { kind: 'agent'; model: CodingAgentModel; profileId?: string })
 
 export interface AnswerRequest {
   system: string
@@ -97,7 +97,7 @@ export class TextModels {
   }
 
   /** The named model, or the default one. `undefined` when it isn't offered. */
-  async choose(wanted?: ModelRef, workspacePath?: string): Promise<TextModel | undefined> {
+  async choose(wanted?: ConversationModel, workspacePath?: string): Promise<TextModel | undefined> {
     const { agents } = this.#options
     const models = await this.list()
     const awaited = wanted ?? agents.defaultModel()?.model
@@ -105,14 +105,16 @@ export class TextModels {
       const loaded = await agents.model(awaited).catch(() => undefined)
       if (loaded?.standalone) models.push(agentTextModel(loaded))
     }
-    return wanted ? findTextModel(models, wanted) : this.default(models, workspacePath)
+    if (!wanted) return this.default(models, workspacePath)
+    const model = findTextModel(models, wanted)
+    return model?.kind === 'agent' ? { ...model, profileId: wanted.profileId } : model
   }
 
   /** Never throws: a failure is an answer too, with whatever text came before it. */
   answer(model: TextModel, request: AnswerRequest): Promise<TextAnswer> {
     return model.kind === 'pi'
       ? this.#answerOfModel(model.model, request)
-      : this.#answerOfAgent(model.model, request)
+      : this.#answerOfAgent(model, request)
   }
 
   /** A coding agent's turn with tools, for callers that let it act. Failures throw. */
@@ -156,7 +158,10 @@ export class TextModels {
     }
   }
 
-  async #answerOfAgent(model: CodingAgentModel, request: AnswerRequest): Promise<TextAnswer> {
+  async #answerOfAgent(
+    { model, profileId }: TextModel & { kind: 'agent' },
+    request: AnswerRequest,
+  ): Promise<TextAnswer> {
     const { system, messages, signal, onText, nativeReasoningLevel } = request
     let partial = ''
     try {
@@ -165,6 +170,7 @@ export class TextModels {
       const { text, stopReason, usage } = await this.#options.agents.run({
         runtime: model.provider,
         model: model.id,
+        profileId,
         ...(reasoningLevel && { reasoningLevel }),
         instructions: system,
         prompt: agentPrompt(messages),
