@@ -71,9 +71,12 @@ export class WorkspacePaths {
 
   /** Takes over what an earlier snapshot recorded and this one found unchanged. */
   adopt(folder: string, { ino, dev }: Identity) {
-    this.#identities.set(folder, { ino, dev })
     const spelling = folded(folder)
-    if (!this.#spellings.has(spelling)) this.#spellings.set(spelling, folder)
+    const first = this.#spellings.get(spelling)
+    if (first === undefined) this.#spellings.set(spelling, folder)
+    // Recorded under both spellings, a removed folder would still be expected under the other.
+    else if (first !== folder && isSame(this.identity(first), { ino, dev })) return
+    this.#identities.set(folder, { ino, dev })
   }
 
   /** Fails unless every folder on the way to a path is the recorded one. */
