@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { chmod, cp, mkdir, readdir, rename, rm, symlink, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { listWorkspaceGitChanges, readWorkspaceGitFile } from './index.ts'
 
@@ -17,8 +17,13 @@ async function repository() {
 }
 
 test('a folder without a repository of its own has no changes to show', async () => {
-  const { folder } = await repository()
+  const { folder, write } = await repository()
   await mkdir(join(folder, 'inner'))
+  // As on a Mac without its developer tools. Only a repository is worth the question whether to install them.
+  await write('git', '#!/bin/sh\necho xcode-select: note: No developer tools were found >&2; exit 1')
+  await chmod(join(folder, 'git'), 0o755)
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
   for (const path of [await temporaryFolder(), join(folder, 'inner')]) {
     expect(await listWorkspaceGitChanges({ workspacePath: path })).toEqual({ available: false, changes: [] })
     await expect(readWorkspaceGitFile({ workspacePath: path }, 'a')).rejects.toMatchObject({ code: 'ENOENT' })

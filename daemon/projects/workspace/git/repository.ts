@@ -1,4 +1,6 @@
 import { realpath } from 'node:fs/promises'
+import { join } from 'node:path'
+import { entryStatus } from '../../../core/files/real-folder.ts'
 import { runGit, type GitError, type GitOptions } from './run-git.ts'
 
 /** The workspace as the top folder of a repository. */
@@ -16,6 +18,8 @@ const NO_REPOSITORY = /not a git repository|cannot use bare repository/
 /** `undefined` without git, and for a plain folder inside another repository, whose changes aren't this project's. */
 export async function findRepository(workspace: string, isTrusted: boolean): Promise<Repository | undefined> {
   const root = await realpath(workspace)
+  // Without Apple's developer tools, `git` only offers to install them, and fails.
+  if (!(await entryStatus(join(root, '.git')))) return undefined
   const top = await runGit(root, ['rev-parse', '--show-toplevel']).catch((error: GitError) => {
     if (error.code === 'ENOENT' || NO_REPOSITORY.test(error.stderr)) return undefined
     throw error
