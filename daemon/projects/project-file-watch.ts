@@ -3,7 +3,7 @@ import { watchFolder } from '../core/files/folder-watch.ts'
 const DEBOUNCE_MS = 500
 /** The most paths that plugins hear of at once. */
 export const HOOK_FILES_MAX = 200
-const IGNORED = ['.git', 'node_modules', '.brivalto']
+const IGNORED = ['.git', 'node_modules', '.brivalto', '.DS_Store']
 
 export interface FileChanges {
   /** From the folder, with "/", each once and sorted. */

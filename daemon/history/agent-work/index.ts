@@ -18,7 +18,7 @@ import { type Author, beginRun, type Mark, note, type Period, resumeRun, type Ru
 const REPORT_DELAY = 500
 /** Of a mark that takes longer, because a tool wrote huge files, the agent waits no more than this. */
 const LONGEST_WAIT = 2_000
-const UNRECORDED = ['.git', 'node_modules']
+const UNRECORDED = ['.git', 'node_modules', '.DS_Store']
 /** In the addresses that agents use: for the application's tools, through a plugin's page, and to start another turn. */
 const AGENT_SECTIONS = ['agent-runtime-bridge', 'plugin-files', 'conversations']
 

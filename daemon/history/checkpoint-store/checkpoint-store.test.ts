@@ -180,6 +180,7 @@ describe('a snapshot', () => {
       'Dist/a.js': '',
       'deep/Node_Modules/a.js': '',
       'deep/.GIT/config': '',
+      'deep/.DS_Store': '',
       '.brivalto/assets.json': '',
       '.brivalto/media/a.png': '',
       '.brivalto/local/x': '',
@@ -407,6 +408,21 @@ describe('undoing a turn', () => {
     after = await checkpoints.snapshot(project)
     await checkpoints.undo(project, { before, after })
     expect(await workspace()).toEqual(found)
+  })
+
+  test("leaves the Finder's notes, which older snapshots hold, unless their folder goes", async () => {
+    await write({ 'made/a': '2' })
+    after = await checkpoints.snapshot(project)
+    const withNotes = (commit: string) => {
+      const oid = git('rev-parse', `${commit}:edited`)
+      return checkpoints.variant(project, commit, new Map([['.DS_Store', { mode: '100644', oid }]]))
+    }
+    const range = { before: await withNotes(before), after: await withNotes(after) }
+    await write({ '.DS_Store': 'notes', 'made/.DS_Store': 'notes' })
+    const changed = ['added', 'edited', 'made/a', 'removed/a', 'removed/b']
+    expect(await checkpoints.undo(project, range)).toMatchObject({ changed, conflicts: [] })
+    const files = { edited: '1', 'removed/a': '1', 'removed/b': '1', other: '1' }
+    expect(await workspace()).toEqual({ ...files, '.DS_Store': 'notes' })
   })
 
   test('asks about files that were changed again', async () => {

@@ -1,5 +1,5 @@
 import { realpathSync, type Stats } from 'node:fs'
-import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises'
+import { lstat, mkdir, readdir, rm, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { joinPath, parents } from '../../core/files/slash-path.ts'
@@ -10,6 +10,8 @@ import { folded, within } from './unread-places.ts'
 
 /** The event loop is let go after so many, which take a few milliseconds. */
 const CHECKS_AT_ONCE = 64
+/** The Finder leaves one in each folder that it has shown, and makes it again. So it goes with its folder. */
+const FINDER_FILE = '.DS_Store'
 
 /** Something else changed the workspace while a snapshot or a restore worked on it. */
 export class CheckpointChangedError extends Error {
@@ -173,6 +175,7 @@ export class WorkspacePaths {
     await this.directory(folder)
     const rules = rulesIn(folder)
     for (const name of await readdir(this.resolve(folder))) {
+      if (name === FINDER_FILE) continue
       const path = joinPath(folder, name)
       if (!rules || excluded(path) || within(path, unreadable)) return false
       const stats = await lstat(this.resolve(path))
@@ -194,8 +197,7 @@ export class WorkspacePaths {
       if (entry.isDirectory()) await this.removeEmptyTree(joinPath(folder, entry.name))
     }
     await this.directory(folder)
-    await rmdir(this.resolve(folder))
-    this.#forget(folder)
+    await this.#removeEmpty(folder)
   }
 
   /** Removes the folders that a removed file left empty. */
@@ -204,14 +206,20 @@ export class WorkspacePaths {
       if (!this.#recorded(folder)) return
       await this.directory(folder)
       try {
-        await rmdir(this.resolve(folder))
+        await this.#removeEmpty(folder)
       } catch (error) {
         const code = (error as NodeJS.ErrnoException).code ?? ''
         if (['ENOTEMPTY', 'EEXIST', 'EACCES', 'EPERM'].includes(code)) return // something is still in it
         throw error
       }
-      this.#forget(folder)
     }
+  }
+
+  async #removeEmpty(folder: string) {
+    const names = await readdir(this.resolve(folder))
+    if (names.join() === FINDER_FILE) await rm(this.resolve(joinPath(folder, FINDER_FILE)), { force: true })
+    await rmdir(this.resolve(folder))
+    this.#forget(folder)
   }
 
   #forget(folder: string) {

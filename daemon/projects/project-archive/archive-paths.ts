@@ -16,7 +16,7 @@ import {
 import { isHalfWritten } from '../../core/files/atomic-file.ts'
 
 /** Compared in lower case, at any depth. */
-const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git'])
+const EXCLUDED_ANYWHERE = new Set(['node_modules', '.git', '.ds_store'])
 /** How media was made goes along: without it, a group run would order all of it again, and pay. */
 const EXCLUDED_AT_ROOT = new Set<string>(
   PASSING_WORKSPACE_PATHS.filter((path) => path !== MEDIA_JOBS_DIRECTORY),

@@ -67,6 +67,7 @@ test('a project comes to another computer with all that belongs to it, to the by
     'src/Node_Modules/x': 'x',
     '.GIT/config': 'x',
     'src/.Env.local': 'SECRET=1',
+    'src/.DS_Store': 'x',
     '.brivalto/local/references/a': 'x',
     '.agents/skills/.skill-staging-1/SKILL.md': 'x',
     'canvas/documents/a.md.168fe81c-7ffd-4ec9-bdd6-c0efe4539f56.tmp': 'being saved',

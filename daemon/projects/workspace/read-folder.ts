@@ -38,6 +38,7 @@ function readEntries(workspace: ListedWorkspace, path: string): ShownFolder {
   const isWay = isOnTheWay(path)
   for (const entry of readdirSync(join(root, path), { withFileTypes: true })) {
     const entryPath = path ? `${path}/${entry.name}` : entry.name
+    if (entry.name === '.DS_Store') continue // the Finder's notes
     if (entry.isFile() && !isWay) {
       const file = describeFile(root, entryPath, entry.name)
       if (file) shown.files.push(file)

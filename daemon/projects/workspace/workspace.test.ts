@@ -22,6 +22,7 @@ test('the file browser shows the game and its media, not what tools and the appl
   const folder = await workspaceWith({
     'index.html': '<h1>',
     'outbox/a.txt': 'a',
+    'outbox/.DS_Store': 'x',
     'src/build/a.js': 'x',
     'node_modules/a/index.js': 'x',
     '.brivalto/settings.json': '{}',
