@@ -457,6 +457,25 @@ describe('building', () => {
     expect([...changed.keys()]).toEqual(isHelped ? ['brivalto-addresses.js', 'index.html'] : [])
   })
 
+  // The Finder writes "é" as two characters, and only a Mac's disk also finds one.
+  test.each([
+    { what: 'composed', files: ['Ku\u0308che/e\u0301.png'], addresses: ['K\u00fcche/\u00e9.png'] },
+    { what: 'decomposed', files: ['Ku\u0308che/e\u0301.png'], addresses: ['Ku\u0308che/e\u0301.png'] },
+    { what: 'encoded', files: ['Ku\u0308che/e\u0301.png'], addresses: ['Ku%CC%88che/e%CC%81.png'] },
+    { what: 'both', files: ['e\u0301.png', '\u00e9.png'], addresses: ['e\u0301.png', '\u00e9.png'] },
+  ])('a page finds its pictures on a web host by $what names', async ({ files, addresses }) => {
+    const pictures = Object.fromEntries(files.map((path) => [path, path]))
+    const page = addresses.map((address) => `<img src="/${address}">`).join('')
+    const folder = await temporaryFolder()
+    await (await builder()).buildFolder(await game({ 'index.html': page, ...pictures }), folder)
+    const built = await readFile(join(folder, 'index.html'), 'utf8')
+    const found = Array.from(built.matchAll(/<img src="([^"]*)"/g), ([, address]) =>
+      readFile(join(folder, decodeURI(address!)), 'utf8'),
+    )
+    expect(await Promise.all(found)).toEqual(files)
+    expect((await filesIn(folder)).filter((path) => path.endsWith('.png'))).toHaveLength(files.length)
+  })
+
   test('a build for another folder of a server loses that base', async () => {
     const project = await game({
       ...builtBy(''),

@@ -140,9 +140,16 @@ function findAddresses(build: Omit<PackedFiles, 'files'>): GameAddresses {
   return gameAddresses({ ...build, files: listFiles({ root: build.folder, folder: '', plugin: false }) })
 }
 
-function copyFiles({ source, destination }: { source: string; destination: string }) {
+interface CopyRequest {
+  source: string
+  destination: string
+  /** New paths of some files, by their own. */
+  renamed?: Map<string, string>
+}
+
+function copyFiles({ source, destination, renamed }: CopyRequest) {
   for (const path of listFiles({ root: source, folder: '', plugin: false })) {
-    const target = join(destination, path)
+    const target = join(destination, renamed?.get(path) ?? path)
     mkdirSync(dirname(target), { recursive: true })
     copyFileSync(join(source, path), target, constants.COPYFILE_FICLONE)
   }

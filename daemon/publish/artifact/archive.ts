@@ -58,8 +58,12 @@ export function gameAddresses(build: Omit<PackedFiles, 'files'>) {
 }
 
 /** Copies only what an archive would take: no links, dependencies, keys or hidden files. */
-export function copyGameFiles(source: string, destination: string): Promise<void> {
-  return threads.run('copyFiles', { source, destination })
+export function copyGameFiles(
+  source: string,
+  destination: string,
+  renamed?: Map<string, string>,
+): Promise<void> {
+  return threads.run('copyFiles', { source, destination, renamed })
 }
 
 export async function createGameArchive(source: string, options: GameArchiveOptions): Promise<GameArchive> {

@@ -60,6 +60,8 @@ interface BuildRequest extends BuildOptions {
 
 interface CheckedBuild {
   output: string
+  /** New paths of some of its files, by their own. */
+  renamed: Map<string, string>
   /** Files to write over the output's own or beside them, by path, as Latin-1. */
   changed: Map<string, string>
   manifest: ManifestEntries | undefined
@@ -130,10 +132,10 @@ export class ArtifactBuilder {
 
     const publishedFolder = async (gameId?: string, accessToken?: string) => {
       const manifest = await this.#publishedManifest(build, gameId, accessToken)
-      if (!manifest && build.changed.size === 0) return build.output
+      if (!manifest && build.changed.size === 0 && build.renamed.size === 0) return build.output
       const copy = await makeTemporaryFolder('brivalto-publish-build-')
       copies.push(copy)
-      await copyGameFiles(build.output, copy)
+      await copyGameFiles(build.output, copy, build.renamed)
       for (const [path, text] of build.changed)
         await replaceFile(join(copy, path), Buffer.from(text, 'latin1'))
       if (manifest) await replaceFile(join(copy, 'manifest.json'), `${JSON.stringify(manifest, null, 2)}\n`)
@@ -163,7 +165,7 @@ export class ArtifactBuilder {
     const declared = (await readGameJson(source, 'multiplayer.json'))?.multiplayer
     const output = await this.#builds.build(project, source, signal)
     const isBuilt = output !== source
-    const { changed, rootAddress, neededPackage } = await gameAddresses({
+    const { renamed, changed, rootAddress, neededPackage } = await gameAddresses({
       folder: output,
       isBuilt,
       isExport: purpose === 'export',
@@ -178,6 +180,7 @@ export class ArtifactBuilder {
     const local = await this.#checkRooms({ declared, built: manifest?.multiplayer, requested }, purpose)
     return {
       output,
+      renamed,
       changed,
       manifest,
       isMisplaced,

@@ -5,6 +5,7 @@ import { jsonCheck } from '#shared/core/json-check.ts'
 import { GAME_TUNING_FILES } from '#shared/preview/game-tuning.ts'
 import type { RootAddress } from '#shared/publish/published-game.ts'
 import { insertBridge } from '../../../preview/preview-proxy/page-body.ts'
+import { composedNames } from './composed-names.ts'
 import { opensFromFolder } from './opens-from-folder.ts'
 import {
   baseOfPage,
@@ -31,6 +32,8 @@ export interface PackedFiles {
 }
 
 export interface GameAddresses {
+  /** The new paths of files that a web host wouldn't find under their own, by these. */
+  renamed: Map<string, string>
   /** Files to write over the game's own or beside them, by path. As Latin-1, which keeps every byte. */
   changed: Map<string, string>
   /** What the page can't do without and the build doesn't have. */
@@ -85,11 +88,14 @@ const SVELTEKIT_START = /["'](\/[^"']*\/immutable\/(?:entry\/)?start[.-][^"']*)[
 const SVELTEKIT_PLACE = /\b__sveltekit_\w+\s*=\s*\{[^}]*\bbase:/
 
 /** Makes a game whose addresses begin with "/" fit for a folder. */
-export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles): GameAddresses {
+export function gameAddresses({ folder, files: own, isBuilt, isExport }: PackedFiles): GameAddresses {
+  const renamed = composedNames(folder, own)
+  const newPath = (path: string) => renamed.get(path) ?? path
+  const files = own.map(newPath)
   const read = (kind: RegExp) =>
-    files
+    own
       .filter((path) => kind.test(path) && path !== SCRIPT_NAME)
-      .map((path) => ({ path, text: readText(folder, path) }))
+      .map((path) => ({ path: newPath(path), text: readText(folder, path) }))
   const [pages, styles, code, data] = [read(PAGE), read(STYLE), read(CODE), read(DATA)]
   const page = pages.find(({ path }) => path === 'index.html')?.text.replace(/<!--.*?-->/gs, '') ?? ''
 
@@ -137,6 +143,7 @@ export function gameAddresses({ folder, files, isBuilt, isExport }: PackedFiles)
   })
   const neededPackage = isBuilt ? undefined : findNeededPackage(pages, code)
   return {
+    renamed,
     changed,
     ...(neededPackage && { neededPackage }),
     ...(isBuilt && missing && { rootAddress: { file: 'index.html', path: missing } }),
