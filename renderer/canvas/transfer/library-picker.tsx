@@ -4,6 +4,7 @@ import { listProjectFiles } from '../../client/requests/project-files.ts'
 import { listProjects } from '../../client/requests/projects.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
+import { searchText } from '../../ui/behavior/search-text.ts'
 import { CheckIcon, SpinnerIcon, UploadIcon } from '../../ui/icons/icon-set.tsx'
 import { Button } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
@@ -60,8 +61,8 @@ export function LibraryPicker({
   )
 
   const offered = files?.filter((file) => (includeReferences || file.purpose !== 'reference') && accept(file))
-  const query = search.trim().toLowerCase()
-  const shown = offered?.filter(({ path, prompt = '' }) => `${path} ${prompt}`.toLowerCase().includes(query))
+  const query = searchText(search.trim())
+  const shown = offered?.filter(({ path, prompt = '' }) => searchText(`${path} ${prompt}`).includes(query))
   const choiceOf = (file: LibraryFile) =>
     chosen.find((each) => each.projectId === file.projectId && each.path === file.path)
   const choose = (file: LibraryFile) => {

@@ -1,4 +1,5 @@
 import type { WorkspaceFile } from '#shared/projects/workspace-files.ts'
+import { searchText } from '../../../ui/behavior/search-text.ts'
 
 export interface FileNode {
   path: string
@@ -35,11 +36,11 @@ export function buildFileTree(files: readonly Pick<WorkspaceFile, 'path' | 'dire
 
 /** The files and folders whose own name contains the text. A matching folder doesn't bring its other entries. */
 export function filterFiles(files: readonly WorkspaceFile[], text: string) {
-  const wanted = text.toLocaleLowerCase()
+  const wanted = searchText(text)
   return files.flatMap((file): Pick<WorkspaceFile, 'path' | 'directory'> | [] => {
-    if (!file.path.toLocaleLowerCase().includes(wanted)) return []
+    if (!searchText(file.path).includes(wanted)) return []
     const names = file.path.split('/')
-    const last = names.findLastIndex((name) => name.toLocaleLowerCase().includes(wanted))
+    const last = names.findLastIndex((name) => searchText(name).includes(wanted))
     if (last === -1) return []
     return last === names.length - 1 ? file : { path: names.slice(0, last + 1).join('/'), directory: true }
   })

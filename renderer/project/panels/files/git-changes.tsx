@@ -5,6 +5,7 @@ import type { WorkspaceGitChange, WorkspaceGitFile } from '#shared/projects/work
 import { getGitChanges, getGitFileDiff } from '../../../client/requests/project-files.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
+import { searchText } from '../../../ui/behavior/search-text.ts'
 import { useLastWhile } from '../../../ui/behavior/use-last-while.ts'
 import { CheckCircleIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
@@ -90,8 +91,8 @@ export function GitChangesList({
 }: GitChangesListProps) {
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const matching = useMemo(() => {
-    const wanted = search.toLocaleLowerCase()
-    return changes.filter(({ path }) => path.toLocaleLowerCase().includes(wanted))
+    const wanted = searchText(search)
+    return changes.filter(({ path }) => searchText(path).includes(wanted))
   }, [changes, search])
   // oxlint-disable-next-line react/incompatible-library -- none of its functions is passed on
   const rows = useVirtualizer({

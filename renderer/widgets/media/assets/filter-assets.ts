@@ -1,3 +1,4 @@
+import { searchText } from '../../../ui/behavior/search-text.ts'
 import { assetTime, type Asset, type AssetOrigin, type AssetPurpose } from './asset.ts'
 
 export interface AssetFilters {
@@ -16,7 +17,7 @@ export function filterAssets<Item extends Asset>(
   { origin = 'all', purpose = 'all', period = 'all' }: AssetFilters = {},
   now = Date.now(),
 ): Item[] {
-  const wanted = query.trim().toLowerCase()
+  const wanted = searchText(query.trim())
   const since = periodStart(period, now)
   return assets.filter((asset) => {
     const { path, prompt = '', projectName = '' } = asset
@@ -25,7 +26,7 @@ export function filterAssets<Item extends Asset>(
       (origin === 'all' || (asset.origin ?? 'workspace') === origin) &&
       (purpose === 'all' || (asset.purpose ?? 'asset') === purpose) &&
       (since === undefined || (assetTime(asset) ?? -Infinity) >= since) &&
-      `${path} ${prompt} ${projectName}`.toLowerCase().includes(wanted)
+      searchText(`${path} ${prompt} ${projectName}`).includes(wanted)
     )
   })
 }
