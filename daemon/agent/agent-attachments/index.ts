@@ -66,7 +66,7 @@ export class AgentAttachmentStore {
   async store(project: ProjectRecord, upload: Upload): Promise<UploadedAttachment> {
     const { batchId, contents } = upload
     if (!isAttachmentId(batchId)) throw new AgentAttachmentError('Invalid attachment batch')
-    const relativePath = safeRelativePath(upload.relativePath ?? upload.name)
+    const relativePath = safeRelativePath((upload.relativePath ?? upload.name).normalize('NFC'))
     // A linked folder in a foreign project could make the clean-up delete files anywhere on this computer.
     if (!(await realFolders(project.workspacePath, posix.join(AGENT_ATTACHMENTS_DIRECTORY, batchId))))
       throw new AgentAttachmentError(

@@ -119,8 +119,9 @@ export class WorkspaceEntries {
     if (!isAssetName(name)) throw new ProjectAssetError('Invalid folder name', 400)
     return this.#change(record, async () => {
       const parent = await makeFolders(record.workspacePath, IMPORTED_FILES)
-      let free = name
-      for (let n = 2; await entryStatus(join(parent, free)); n++) free = `${name}-${n}`
+      const composed = name.normalize('NFC')
+      let free = composed
+      for (let n = 2; await entryStatus(join(parent, free)); n++) free = `${composed}-${n}`
       await mkdir(join(parent, free))
       return `${IMPORTED_FILES}/${free}`
     })

@@ -77,6 +77,19 @@ test('names that are long or not plain are no hindrance', async () => {
   expect(await readdir(join(workspace, '.brivalto/media/imported'))).toEqual([])
 })
 
+test('names from the Finder are composed, and two that are the same then stay two files', async () => {
+  const { projects, id } = await startWithProject()
+  const add = (name: string) => projects.addMedia(id, name, { bytes: Buffer.from(name) })
+  expect([await add('e\u0301.png'), await add('\u00e9.png')]).toEqual([
+    '.brivalto/media/imported/\u00e9.png',
+    '.brivalto/media/imported/\u00e9-2.png',
+  ])
+  const folder = await projects.createImportFolder(id, 'e\u0301')
+  expect(await projects.importWorkspaceFile(id, 'a', Buffer.from(''), `${folder}/e\u0301`)).toBe(
+    '.brivalto/media/files/\u00e9/\u00e9/a',
+  )
+})
+
 test('an image sent twice is kept once, without a record, and plugins do not hear of it', async () => {
   const { projects, id, workspace } = await startWithProject({ onAssetAdded: () => expect.unreachable() })
   const send = () => projects.addMedia(id, 'a.png', { bytes: Buffer.from('a') }, { placement: 'reference' })

@@ -113,7 +113,7 @@ export class ProjectMedia {
     const { origin = 'imported', placement = 'asset' } = options
     const prompt = options.prompt?.trim() || undefined
     if (placement === 'reference' && 'bytes' in source && isAssetName(name)) {
-      const kept = `${CONVERSATION_REFERENCES_DIRECTORY}/${name}`
+      const kept = `${CONVERSATION_REFERENCES_DIRECTORY}/${name.normalize('NFC')}`
       if (await holdsBytes(join(record.workspacePath, kept), source.bytes)) return kept
     }
 
@@ -199,10 +199,12 @@ export async function lastingPath(workspacePath: string, path: string): Promise<
 }
 
 async function storeFile(
-  { workspacePath, folder, name }: { workspacePath: string; folder: string; name: string },
+  { workspacePath, ...place }: { workspacePath: string; folder: string; name: string },
   source: MediaSource,
   isStored: (present: string) => Promise<boolean>,
 ): Promise<string> {
+  // The Finder decomposes names, which only a Mac's disk also finds composed, as code has them.
+  const [folder, name] = [place.folder.normalize('NFC'), place.name.normalize('NFC')]
   if (!isAssetName(name)) throw new ProjectAssetError('Invalid asset name', 400)
   const directory = await makeFolders(workspacePath, folder)
   const extension = fileExtension(name)

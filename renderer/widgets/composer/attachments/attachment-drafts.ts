@@ -4,6 +4,7 @@ import {
   MAX_ATTACHMENT_FILES,
 } from '#shared/core/file-transfer.ts'
 import { t } from '../../../i18n/translate.ts'
+import { searchText } from '../../../ui/behavior/search-text.ts'
 import '../texts.ts'
 
 /** A file attached to the next message. */
@@ -61,20 +62,20 @@ export function withUniquePaths(drafts: readonly AttachmentDraft[]): AttachmentD
   const taken = new Set<string>()
   return drafts.map((draft) => {
     const relativePath = uniqueAttachmentPath(draft.relativePath, taken)
-    taken.add(relativePath.toLowerCase())
+    taken.add(searchText(relativePath))
     return relativePath === draft.relativePath ? draft : { ...draft, relativePath }
   })
 }
 
-/** "photo.png", then "photo (2).png". `taken` holds paths in lower case. */
+/** "photo.png", then "photo (2).png". `taken` holds paths as `searchText` gives them. */
 export function uniqueAttachmentPath(path: string, taken: ReadonlySet<string>): string {
-  if (!taken.has(path.toLowerCase())) return path
+  if (!taken.has(searchText(path))) return path
   const nameStart = path.lastIndexOf('/') + 1
   const dot = path.lastIndexOf('.')
   const end = dot > nameStart ? dot : path.length
   for (let number = 2; ; number++) {
     const candidate = `${path.slice(0, end)} (${number})${path.slice(end)}`
-    if (!taken.has(candidate.toLowerCase())) return candidate
+    if (!taken.has(searchText(candidate))) return candidate
   }
 }
 
