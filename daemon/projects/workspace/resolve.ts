@@ -33,7 +33,9 @@ export async function resolveWorkspaceEntry(workspace: string, requested: string
     if (error.code === 'ENOENT') throw new WorkspaceError('File not found', 'ENOENT')
     throw error
   })
-  if (absolutePath !== candidate) throw new WorkspaceError('Symbolic links cannot be opened')
+  // A Mac finds a file by another Unicode form of its name, and tells the file's own.
+  if (absolutePath.normalize('NFC') !== candidate.normalize('NFC'))
+    throw new WorkspaceError('Symbolic links cannot be opened')
 
   const relativePath = relative(root, absolutePath)
   if (relativePath === '' || !isInside(absolutePath, root))

@@ -93,6 +93,12 @@ test.each([
   await expect(resolveWorkspaceEntry(folder, path)).rejects.toThrow(message)
 })
 
+test('a file is found by the composed form of its name where the disk finds it so', async () => {
+  const folder = await workspaceWith({ 'e\u0301.png': '' })
+  await symlink('e\u0301.png', join(folder, '\u00e9.png')) // to `realpath` as on a Mac
+  expect(await resolveWorkspaceEntry(folder, '\u00e9.png')).toMatchObject({ relativePath: 'e\u0301.png' })
+})
+
 const noise = (width: number, height: number) =>
   sharp({
     create: {
