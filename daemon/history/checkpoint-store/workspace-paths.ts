@@ -216,8 +216,10 @@ export class WorkspacePaths {
   }
 
   async #removeEmpty(folder: string) {
-    const names = await readdir(this.resolve(folder))
-    if (names.join() === FINDER_FILE) await rm(this.resolve(joinPath(folder, FINDER_FILE)), { force: true })
+    const finderFile = this.resolve(joinPath(folder, FINDER_FILE))
+    // Only then is the folder read, which may hold thousands of others and is asked about after each of them.
+    if ((await lstatIfPresent(finderFile)) && (await readdir(this.resolve(folder))).length === 1)
+      await rm(finderFile, { force: true })
     await rmdir(this.resolve(folder))
     this.#forget(folder)
   }
