@@ -15,7 +15,7 @@ const NO_SIGNATURE = 'skip_thought_signature_validator'
  * out from then on, also after a restart.
  */
 export const forgetUnreadableThinking: ExtensionFactory = (agent) => {
-  agent.on('context', ({ messages }, { model, sessionManager }) => {
+  agent.on('context_with_system', ({ messages }, { model, sessionManager }) => {
     const until = unreadableUntil(sessionManager.getBranch())
     if (!model || until === undefined) return
     return {

@@ -14,7 +14,7 @@ const PICTURE = /"images":\[\{|"inlineData":/
  * more, and mostly go on.
  */
 export const askAgainAfterSilence: ExtensionFactory = (agent) => {
-  agent.on('context', ({ messages }, { sessionManager }) => {
+  agent.on('context_with_system', ({ messages }, { sessionManager }) => {
     if (messages.at(-1)?.role !== 'toolResult' || !wasSilent(sessionManager.getBranch())) return
     // The same request would often get the same silence.
     return { messages: [...messages, { role: 'user', content: REMINDER, timestamp: Date.now() }] }
