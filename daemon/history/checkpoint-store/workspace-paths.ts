@@ -218,7 +218,7 @@ export class WorkspacePaths {
   async #removeEmpty(folder: string) {
     const finderFile = this.resolve(joinPath(folder, FINDER_FILE))
     // Only then is the folder read, which may hold thousands of others and is asked about after each of them.
-    if ((await lstatIfPresent(finderFile)) && (await readdir(this.resolve(folder))).length === 1)
+    if (lstatIfPresent(finderFile) && (await readdir(this.resolve(folder))).length === 1)
       await rm(finderFile, { force: true })
     await rmdir(this.resolve(folder))
     this.#forget(folder)
