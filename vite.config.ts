@@ -46,7 +46,8 @@ export default defineConfig({
   build: {
     outDir: '../dist/renderer',
     emptyOutDir: true,
-    target: 'chrome140',
+    target: 'es2024', // Safari 26 doesn't know `using`
+    cssTarget: 'chrome140',
     rolldownOptions: {
       input: { index: source('index.html'), ...shellPages },
       output: {

@@ -62,13 +62,19 @@ createRoot(root).render(
   </DesktopCloseGuard>,
 )
 
-requestIdleCallback(startUsageAnalytics, { timeout: 2000 })
+whenIdle(startUsageAnalytics, 2000)
 // Preloads what comes next, whatever the person does first: they write a prompt, or open a project.
 const preload = () => {
   void import('../widgets/composer/home/home-composer-box.tsx')
   void import('../project/project-shell.tsx')
 }
-requestIdleCallback(preload, { timeout: 5000 }) // Chromium may not call back a page that draws nothing new
+whenIdle(preload, 5000)
+
+/** Safari has no idle callbacks, and Chromium may not call back a page that draws nothing new. */
+function whenIdle(work: () => void, timeout: number) {
+  if ('requestIdleCallback' in window) requestIdleCallback(work, { timeout })
+  else setTimeout(work, timeout)
+}
 
 /** Only a build that names one has an account service. */
 async function openAccountService() {

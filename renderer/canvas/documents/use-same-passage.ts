@@ -25,7 +25,7 @@ export function useSamePassage(panes: RefObject<HTMLElement | null>, view: unkno
 
 function sourceAbove(field: HTMLTextAreaElement): number {
   const { left, top } = field.getBoundingClientRect()
-  const first = document.caretPositionFromPoint(left + 1, top + 1)
+  const first = document.caretPositionFromPoint?.(left + 1, top + 1)
   if (first?.offsetNode === field) return first.offset
   return Math.round((field.scrollTop / field.scrollHeight) * field.value.length) // something lies over it
 }
