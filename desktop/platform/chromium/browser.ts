@@ -53,6 +53,8 @@ export interface BrowserSetup {
   executable: string
   environment: Record<string, string | undefined>
   proxy: SessionProxyConfig
+  /** Takes the links of other applications, which macOS hands to any run of a browser. */
+  passLinkOn?: (url: string) => void
 }
 
 interface BrowserEvents {
@@ -186,6 +188,15 @@ export class Browser extends EventEmitter<BrowserEvents> {
 
   #adopt({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent) {
     if (targetInfo.type !== 'page') return // the one of `openHiddenPage`
+    const { passLinkOn } = this.#setup
+    // Ours begin with an empty page, and one that a page opens has no address yet.
+    if (passLinkOn && /^https?:/.test(targetInfo.url)) {
+      passLinkOn(targetInfo.url)
+      this.connection.root
+        .send('Target.closeTarget', { targetId: targetInfo.targetId })
+        .catch(ignoreClosedTarget)
+      return
+    }
     const page = new ChromiumPage(this, sessionId, targetInfo)
     this.pages.set(page.targetId, page)
     page.once('closed', () => this.pages.delete(page.targetId))

@@ -13,7 +13,7 @@ import { findBrowser } from './find-program.ts'
 import { folderChooser } from './folder-chooser.ts'
 import { pageNotifications } from './notifications.ts'
 import { ChromiumPartitions } from './partitions.ts'
-import { createSystem } from './system.ts'
+import { createSystem, openInPersonsRun } from './system.ts'
 import { tabCapture } from './tab-capture.ts'
 import { startLastingWebHost, type LastingWebHost } from './web-host.ts'
 import { ChromiumWebTabs } from './web-tabs/index.ts'
@@ -28,19 +28,23 @@ export function createChromiumPlatform(environment: Application['environment']):
     host?.close()
   })
   const { root, userData, logs } = application.folders
-  const system = createSystem(environment, logs)
   const executable = findBrowser(environment)
+  const macBrowser = executable?.match(/^(.+\.app)\/Contents\/MacOS\//)?.[1]
+  const system = createSystem(environment, logs, macBrowser)
   const profiles = profilesFolder(userData, executable)
   const hasDisplay =
     !environment.CI &&
     (process.platform !== 'linux' || Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY))
+  const warn = (error: unknown) => console.warn(`Could not open the browser: ${errorMessage(error)}`)
+  const openElsewhere = (url: string) => system.openExternal(url).catch(warn)
   const setup: BrowserSetup | undefined = executable
-    ? { executable, environment, proxy: { mode: 'direct' } }
+    ? {
+        executable,
+        environment,
+        proxy: { mode: 'direct' },
+        passLinkOn: macBrowser ? (url) => void openInPersonsRun(macBrowser, url).catch(warn) : undefined,
+      }
     : undefined
-  const openElsewhere = (url: string) =>
-    system
-      .openExternal(url)
-      .catch((error) => console.warn(`Could not open the browser: ${errorMessage(error)}`))
   const windows =
     setup && hasDisplay
       ? new ChromiumWindows({

@@ -1,4 +1,4 @@
-import { execFile, spawn } from 'node:child_process'
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { dirname } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -15,11 +15,18 @@ $power::SetThreadExecutionState([uint32]2147483649); [Console]::In.ReadToEnd()`
 const run = (program: string, ...args: string[]) =>
   promisify(execFile)(program, args, { timeout: TOOL_TIMEOUT, windowsHide: true })
 
-/** The operating system, through its own tools. */
-export function createSystem(environment: Application['environment'], logFolder: string): System {
+/** The operating system, through its own tools. `macBrowser` is the application whose browser draws the windows. */
+export function createSystem(
+  environment: Application['environment'],
+  logFolder: string,
+  macBrowser?: string,
+): System {
   const awake = keepAwakeCommand(environment)
   return {
-    openExternal: open,
+    async openExternal(link) {
+      const isForBrowser = macBrowser && /^https?:/.test(link) && (await defaultBrowser()) === macBrowser
+      await (isForBrowser ? openInPersonsRun(macBrowser, link) : open(link))
+    },
     openPath: open,
     reveal,
     trash: async (path) => (await import('trash')).default(path, { glob: false }),
@@ -49,8 +56,20 @@ export function powerShellArguments(script: string): string[] {
   return ['-NoProfile', '-STA', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')]
 }
 
+/**
+ * macOS hands a browser's links to any of its runs, also to one that draws our windows. A new run without our profile
+ * gives the link to the person's own, or becomes that.
+ */
+export async function openInPersonsRun(macBrowser: string, link: string): Promise<void> {
+  const { openApp } = await import('open')
+  await launched(await openApp(macBrowser, { newInstance: true, arguments: [link] }))
+}
+
 async function open(target: string) {
-  const opener = await (await import('open')).default(target)
+  await launched(await (await import('open')).default(target))
+}
+
+async function launched(opener: ChildProcess) {
   const [code] = await once(opener, 'exit', { signal: AbortSignal.timeout(OPENER_FAILS_WITHIN) }).catch(
     () => [opener.exitCode],
   )
@@ -84,6 +103,14 @@ async function reveal(path: string) {
     `array:string:${item}`,
     'string:',
   ).catch(() => open(dirname(path)))
+}
+
+/** `undefined` when macOS doesn't tell. */
+function defaultBrowser() {
+  return schemeHandler('https').then(
+    ({ stdout }) => stdout.trim(),
+    () => undefined,
+  )
 }
 
 /** Prints nothing, or fails, when there is none. */
