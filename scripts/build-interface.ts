@@ -1,8 +1,10 @@
 // Builds the interface into `dist/renderer` when its sources changed. Run it as a process of its own: the builder reads
 // NODE_ENV, and needs much memory.
 import { hash } from 'node:crypto'
-import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { replaceFile } from '../daemon/core/files/atomic-file.ts'
+import { removeFolder } from '../daemon/core/files/remove-folder.ts'
 import { sourceState } from './source-state.mjs'
 
 const STAMP = '.built-from'
@@ -35,10 +37,10 @@ async function buildInterface() {
     })
     await writeFile(join(outDir, STAMP), state)
     if (await isBuilt()) return // another start was faster, and is serving its files
-    await rm(folder, { recursive: true, force: true })
-    await rename(outDir, folder)
+    await removeFolder(folder)
+    await replaceFile(outDir, folder)
   } finally {
-    await rm(outDir, { recursive: true, force: true })
+    await removeFolder(outDir)
   }
 }
 

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { enableCompileCache } from 'node:module'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -76,11 +76,12 @@ async function build(program, entry) {
   }
   await bundle.write(output)
   await bundle.close()
+  const { replaceFile } = await import('../daemon/core/files/atomic-file.ts')
   // Another start may be building at the same time, so each file is renamed into place, the entry last.
   for (const name of await readdir(staging))
-    if (name !== 'main.js') await rename(join(staging, name), join(folder, name))
-  await rename(join(staging, 'main.js'), entry)
-  await rm(staging, { recursive: true })
+    if (name !== 'main.js') await replaceFile(join(staging, name), join(folder, name))
+  await replaceFile(join(staging, 'main.js'), entry)
+  await rm(staging, { recursive: true, maxRetries: 5 })
   await removeOldBuilds(entry)
 }
 
@@ -157,7 +158,7 @@ async function removeOldBuilds(newest) {
   for (const name of await readdir(folder)) {
     const path = join(folder, name)
     const status = await stat(path).catch(() => undefined)
-    if (status && now - status.mtimeMs > DAY) await rm(path, { recursive: true, force: true })
+    if (status && now - status.mtimeMs > DAY) await rm(path, { recursive: true, force: true, maxRetries: 5 })
   }
 }
 

@@ -1,7 +1,8 @@
 // Builds the two scripts that the page server hands out. A page's policy allows no chunks, so each is one file.
-import { readFile, rename, writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { rolldown } from 'rolldown'
+import { replaceFile } from '../../daemon/core/files/atomic-file.ts'
 
 const here = import.meta.dirname
 const HOST = join(here, 'index.js')
@@ -26,5 +27,5 @@ async function bundle(entry: string, target: string, banner = '') {
   const [chunk] = (await build.generate({ format: 'esm', minify: true, comments: false })).output
   // Another service of this checkout may be serving the file.
   await writeFile(`${target}.${process.pid}.tmp`, banner + chunk.code)
-  await rename(`${target}.${process.pid}.tmp`, target)
+  await replaceFile(`${target}.${process.pid}.tmp`, target)
 }

@@ -166,7 +166,7 @@ function missingBuilds(folder, withTools) {
 async function replacePackages(installed, staging) {
   // Windows moves a running program, but neither deletes it nor moves its folder.
   if (process.platform === 'win32' && process.execPath.startsWith(PACKAGES))
-    renameSync(process.execPath, join(staging, basename(process.execPath)))
+    await move(process.execPath, join(staging, basename(process.execPath)))
   if (existsSync(PACKAGES)) await move(PACKAGES, join(staging, 'replaced'))
   await move(installed, PACKAGES)
 }
