@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import fs from 'node:fs'
 import { lstat, mkdir, readdir, readFile, truncate, utimes, writeFile } from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -16,8 +18,15 @@ import {
   writeBlobTo,
 } from './read.ts'
 import { ObjectVerifier } from './verifier.ts'
-import { BUFFERED_BYTES, fileBlobId, writeCommit, writeFileBlob, writeObject, writeTree } from './write.ts'
-
+import {
+  BUFFERED_BYTES,
+  fileBlobId,
+  writeCommit,
+  writeFileBlob,
+  writeObject,
+  writeObjectAtOnce,
+  writeTree,
+} from './write.ts'
 const EMPTY_TREE = '4b825dc642cb6eb9a060e54bf8d69288fbee4904'
 const EMPTY_BLOB = 'e69de29bb2d1d6434b8b29ae775ad8c2e48c5391'
 
@@ -117,6 +126,14 @@ test('a damaged object is told, and stored again', async () => {
   for (const id of [oid.toUpperCase(), oid.slice(1), '../../HEAD']) {
     await expect(readObject(store, id, 'blob')).rejects.toThrow('Not a checkpoint id')
   }
+})
+
+test('an object that a virus scanner on Windows still reads is stored', async () => {
+  vi.spyOn(fs, 'renameSync').mockImplementationOnce(() => {
+    throw Object.assign(new Error('EPERM: operation not permitted, rename'), { code: 'EPERM' })
+  })
+  syncBuiltinESMExports()
+  await verifyBlob(store, await writeObjectAtOnce(store, 'blob', Buffer.from('x'), new ObjectVerifier()))
 })
 
 test('an object is trusted by its signature until the computer starts again', async () => {

@@ -106,7 +106,11 @@ export async function writeObjectAtOnce(
   try {
     makeObjectFolder(dirname(path))
     writeFileSync(temporary, compressed, { flag: 'wx' })
-    renameSync(temporary, path)
+    try {
+      renameSync(temporary, path)
+    } catch {
+      await replaceFile(temporary, path) // waits until a virus scanner on Windows lets go of it
+    }
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
