@@ -1,10 +1,11 @@
 import { createWriteStream, mkdtempSync, type WriteStream } from 'node:fs'
-import { rename, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { finished } from 'node:stream/promises'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { GAME_RECORDING_MAX_BYTES, type SavedGameRecording } from '#shared/game/game-recording.ts'
+import { replaceFile } from '../../daemon/core/files/atomic-file.ts'
 import type { PageCapture, Recorder } from '../platform/index.ts'
 import type { Page } from '../platform/window.ts'
 import { installRecorderBridge } from './recorder-bridge.ts'
@@ -182,7 +183,7 @@ class Recording {
     clearTimeout(this.#timer)
     await finished(this.#sink.end())
     const path = `${this.#path}.${extension}` // or no player opens it, should the project refuse it
-    await rename(this.#path, path)
+    await replaceFile(this.#path, path)
     return { path, duration, bytes: this.#bytes }
   }
 

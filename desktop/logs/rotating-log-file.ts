@@ -1,7 +1,8 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
-import { mkdir, open, rename, rm, type FileHandle } from 'node:fs/promises'
+import { mkdir, open, rm, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { LogRedactor } from '#shared/core/redaction/log-redaction.ts'
+import { replaceFile } from '../../daemon/core/files/atomic-file.ts'
 import { LineBuffer } from './line-buffer.ts'
 
 const MAX_BYTES = 5 * 1024 * 1024
@@ -127,7 +128,7 @@ export class RotatingLogFile {
     const last = Math.max(1, this.#options.maxFiles ?? MAX_FILES) - 1
     await rm(this.#pathOf(last), { force: true })
     for (let number = last - 1; number >= 0; number--) {
-      await rename(this.#pathOf(number), this.#pathOf(number + 1)).catch((error) => {
+      await replaceFile(this.#pathOf(number), this.#pathOf(number + 1)).catch((error) => {
         if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
       })
     }
