@@ -32,6 +32,10 @@ const FLAGS = [
   '--disable-blink-features=AutomationControlled',
   // Or every window would begin with a bar that warns of the flag above.
   '--test-type',
+  // On Windows, Chrome and Edge would start themselves anew, and the pipe be lost, when the terminal has an administrator's
+  // rights, and Edge when the terminal sets `__COMPAT_LAYER`.
+  '--do-not-de-elevate',
+  '--edge-skip-compat-layer-relaunch',
   // Chromium refuses to run as root with its sandbox.
   ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
 ]
