@@ -130,6 +130,7 @@ test('a tool inherits only what is on the list', () => {
     LC_ALL: 'C',
     GIT_CEILING_DIRECTORIES: '/data',
     CLAUDE_CODE_OAUTH_TOKEN: 'made-up',
+    CLAUDE_CODE_GIT_BASH_PATH: 'D:\\Git\\bin\\bash.exe',
   }
   const dropped = {
     ANTHROPIC_API_KEY: 'made-up',

@@ -25,7 +25,7 @@ const SHARED = `
 
 /** Not `CLAUDE_CONFIG_DIR` or `CODEX_HOME`: an inherited one would only echo the account of some terminal. */
 const RUNTIME_KEEP: Record<string, string[]> = {
-  'claude-code-cli': ['CLAUDE_CODE_OAUTH_TOKEN'],
+  'claude-code-cli': ['CLAUDE_CODE_OAUTH_TOKEN', 'CLAUDE_CODE_GIT_BASH_PATH'],
   'opencode-cli': ['OPENCODE_CONFIG_DIR', 'OPENCODE_CONFIG'],
 }
 
