@@ -75,6 +75,22 @@ test('the agent is told of its project, and a game folder runs nothing in the se
   expect(await readFile(conversation.sessionPath, 'utf8')).not.toContain('went back to Monday')
 })
 
+test('on Windows without bash the agent is told of none', async () => {
+  await using fixture = await startAgentFixture(await temporaryFolder(), { steps: [{ text: 'Ok.' }] })
+  const { agents, conversations, project, models } = fixture
+  const conversation = await conversations.create(project)
+  const { platform } = process
+  const get = () => (/missingShells|getShellConfig/.test(new Error().stack!) ? 'win32' : platform)
+  Object.defineProperty(process, 'platform', { get, configurable: true })
+  try {
+    await agents.prompt(project, conversation, { prompt: 'Hi' }).result
+  } finally {
+    Object.defineProperty(process, 'platform', { value: platform })
+  }
+  const { messages, tools } = models.requests[0]!.body
+  expect(JSON.stringify([messages, tools])).not.toContain('bash')
+})
+
 test('skills name the plugin that brings them, and a plugin goes before the agent folder', async () => {
   const folder = await temporaryFolder()
   const agentFolder = new AgentFolder(join(folder, 'agent'), async () => ({}))

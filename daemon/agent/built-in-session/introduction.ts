@@ -3,11 +3,8 @@ import type { ExtensionFactory } from '@earendil-works/pi-coding-agent'
 const INTRODUCTION =
   "You are Brivalto's agent. You help the user make games and what belongs to them: you inspect files, run commands, and change the files of the user's project."
 
-const RULES = [
-  'Use bash for file operations like ls, rg, find',
-  'Be concise in your responses',
-  'Show file paths clearly when working with files',
-]
+const BASH_RULE = 'Use bash for file operations like ls, rg, find'
+const RULES = ['Be concise in your responses', 'Show file paths clearly when working with files']
 
 /**
  * Replaces the framework's introduction, which names the framework and links its manual. The tool list and rules stay.
@@ -20,7 +17,12 @@ export const introductionExtension: ExtensionFactory = (agent) => {
     const described = tools
       .filter((name) => toolSnippets[name])
       .map((name) => `- ${name}: ${toolSnippets[name]}`)
-    const rules = [...tools.flatMap((name) => toolGuidelines[name] ?? []), ...promptGuidelines, ...RULES]
+    const rules = [
+      ...tools.flatMap((name) => toolGuidelines[name] ?? []),
+      ...promptGuidelines,
+      ...(tools.includes('bash') ? [BASH_RULE] : []),
+      ...RULES,
+    ]
     prompt.customPrompt = INTRODUCTION
     prompt.sections.tools = [...described, '', 'Additional tools may be available.'].join('\n')
     prompt.sections.rules = [...new Set(rules)].map((rule) => `- ${rule}`).join('\n')
