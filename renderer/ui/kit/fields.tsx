@@ -29,6 +29,16 @@ export function TextInput({ size = 'md', prefix, suffix, className, ...rest }: T
   )
 }
 
+interface PathInputProps extends Omit<TextInputProps, 'onChange'> {
+  onChange: (path: string) => void
+}
+
+/** For the path of a file or folder. "Copy as path" on Windows puts it in quotes. */
+export function PathInput({ onChange, ...rest }: PathInputProps) {
+  const take = (text: string) => onChange(text.replace(/^\s*"(.+)"\s*$/, '$1'))
+  return <TextInput spellCheck={false} {...rest} onChange={({ target }) => take(target.value)} />
+}
+
 /** Without `autoComplete`, browsers write what stands in it to the profile in the clear, a pasted key too. */
 export function TextArea({ className, ...rest }: ComponentProps<'textarea'>) {
   const { isHeld, attributes } = useHeldFocus(rest)

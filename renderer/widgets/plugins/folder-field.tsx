@@ -1,6 +1,6 @@
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { useAction } from '../../client/use-action.ts'
-import { Field, TextInput } from '../../ui/kit/fields.tsx'
+import { Field, PathInput } from '../../ui/kit/fields.tsx'
 import { PickerField } from '../../ui/kit/file-picker-field.tsx'
 import { Alert } from '../../ui/kit/messages.tsx'
 
@@ -26,13 +26,12 @@ export function FolderField(props: FolderFieldProps) {
     return (
       <Field label={label} hint={hint}>
         {(control) => (
-          <TextInput
+          <PathInput
             {...control}
-            spellCheck={false}
             placeholder={placeholder}
             value={folder}
             readOnly={busy}
-            onChange={(event) => onChange(event.target.value)}
+            onChange={onChange}
           />
         )}
       </Field>

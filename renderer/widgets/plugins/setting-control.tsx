@@ -2,7 +2,7 @@ import { useId, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { Button } from '../../ui/kit/button.tsx'
 import { Checkbox } from '../../ui/kit/choices.tsx'
-import { TextInput } from '../../ui/kit/fields.tsx'
+import { PathInput, TextInput } from '../../ui/kit/fields.tsx'
 import { Select } from '../../ui/kit/select.tsx'
 import './setting-texts.ts'
 
@@ -86,13 +86,21 @@ export function SettingControl({
           {t(edit === null ? 'pluginControls.willClear' : 'pluginControls.clearSaved')}
         </Button>
       )}
-      {(type === 'text' || type === 'path') && (
+      {type === 'text' && (
         <TextInput
           {...control}
           autoComplete="off"
-          placeholder={type === 'path' ? t('pluginControls.absolutePath') : undefined}
           value={text}
           onChange={({ target }) => onEdit(target.value || null)}
+        />
+      )}
+      {type === 'path' && (
+        <PathInput
+          {...control}
+          autoComplete="off"
+          placeholder={t('pluginControls.absolutePath')}
+          value={text}
+          onChange={(path) => onEdit(path || null)}
         />
       )}
       {children?.(control, text)}

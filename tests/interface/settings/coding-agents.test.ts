@@ -35,7 +35,8 @@ test('an installed agent is turned on and set up, and a missing one is pointed a
   await program.press('Enter')
   await page.getByRole('alert').getByText('The executable path must be absolute').waitFor()
   expect(await program.inputValue()).toBe('claude')
-  await program.fill((await installFakeCli(join(home, 'elsewhere/claude'))).path)
+  const { path } = await installFakeCli(join(home, 'elsewhere/claude'))
+  await program.fill(`"${path}"`) // as Windows copies it
   await program.press('Enter')
   await page.getByRole('switch', { name: 'Identify as Brivalto' }).waitFor()
 })

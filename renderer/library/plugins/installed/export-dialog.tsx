@@ -6,7 +6,7 @@ import { pluginParams } from '../../../client/requests/plugins.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
-import { Field, TextInput } from '../../../ui/kit/fields.tsx'
+import { Field, PathInput, TextInput } from '../../../ui/kit/fields.tsx'
 import { Alert } from '../../../ui/kit/messages.tsx'
 import { Dialog } from '../../../ui/overlays/dialog.tsx'
 import '../add/texts.ts'
@@ -91,14 +91,13 @@ export function PluginExportDialog({ plugin: { id, displayName }, onClose }: Plu
         <Field label={t('pluginStore.exportFolder')} hint={t('pluginStore.exportFolderHint', { name })}>
           {(control) => (
             <div className="plugin-share-folder">
-              <TextInput
+              <PathInput
                 {...control}
                 required
-                spellCheck={false}
                 placeholder="/Users/me/plugins"
                 value={folder}
                 disabled={action.busy}
-                onChange={({ target }) => setFolder(target.value)}
+                onChange={setFolder}
               />
               {bridge?.selectPluginDirectory && (
                 <Button

@@ -2,7 +2,7 @@ import { useState, type ComponentProps } from 'react'
 import type { AccountProfileChange, AccountProfileStatus } from '#shared/agent/agent-runtimes-api.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
-import { TextInput } from '../../../ui/kit/fields.tsx'
+import { PathInput, TextInput } from '../../../ui/kit/fields.tsx'
 import { Disclosure } from '../../../ui/kit/folding.tsx'
 import './coding-agents.css'
 import './texts.ts'
@@ -136,15 +136,13 @@ function NameInput({ onChange, ...input }: InputProps) {
   )
 }
 
-function FolderInput({ onChange, ...input }: InputProps) {
+function FolderInput(input: InputProps) {
   return (
     <div className="coding-agent-account-folder">
-      <TextInput
+      <PathInput
         {...input}
-        spellCheck={false}
         aria-label={t('codingAgents.profileDirectory')}
         placeholder={t('codingAgents.profileDirectory')}
-        onChange={(event) => onChange(event.target.value)}
       />
       <p className="settings-muted">{t('codingAgents.profileDirectoryHint')}</p>
     </div>

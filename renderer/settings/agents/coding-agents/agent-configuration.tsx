@@ -8,7 +8,7 @@ import {
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { RadioGroup } from '../../../ui/kit/choices.tsx'
-import { Field, TextInput } from '../../../ui/kit/fields.tsx'
+import { Field, PathInput } from '../../../ui/kit/fields.tsx'
 import { SettingsGroup } from '../../parts/settings-layout.tsx'
 import { SwitchRow } from '../../parts/switch-row.tsx'
 import './coding-agents.css'
@@ -116,12 +116,11 @@ function ExecutableForm({ agent, disabled, onSave }: ConfigurationProps) {
       <Field label={t('codingAgents.executable')} hint={hint}>
         {(control) => (
           <div className="coding-agent-input-line">
-            <TextInput
+            <PathInput
               {...control}
-              spellCheck={false}
               placeholder={t('codingAgents.executablePlaceholder')}
               value={typed ?? configuredBinaryPath}
-              onChange={(event) => setTyped(event.target.value)}
+              onChange={setTyped}
             />
             <Button type="submit" disabled={!canSave}>
               {t('common.save')}
