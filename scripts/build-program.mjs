@@ -42,6 +42,7 @@ export function builtProgram(program) {
     // In a process of its own: the program shouldn't keep the builder in memory.
     const { status } = spawnSync(process.execPath, [import.meta.filename, program, entry], {
       stdio: ['ignore', 2, 2],
+      windowsHide: true, // an agent outside may have started this without a terminal
     })
     if (status !== 0) throw new Error(`The ${NAMES[program] ?? 'shell'} could not be built from its sources.`)
   }

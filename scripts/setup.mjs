@@ -64,10 +64,11 @@ function run(parameters) {
     stdio: 'inherit',
     env: { ...process.env, PATH: `${join(PACKAGES, '.bin')}${delimiter}${process.env.PATH}` },
   })
-  // The terminal sends Ctrl+C to the child too, and we exit when the child does.
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
-    process.on(signal, () => signal !== 'SIGINT' && child.kill(signal))
-  }
+  // The terminal sends Ctrl+C to the child too, and on Windows also that it closes: there `kill` would end the child before
+  // the page has saved. We exit when the child does.
+  const toldByTerminal = process.platform === 'win32' ? ['SIGINT', 'SIGHUP'] : ['SIGINT']
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+    process.on(signal, () => toldByTerminal.includes(signal) || child.kill(signal))
   child.once('spawn', () => noteUser(child.pid))
   child.once('error', (error) => fail(`Node could not be started: ${error.message}`))
   child.once('exit', (code, signal) => process.exit(code ?? (signal === 'SIGINT' ? 130 : 143)))

@@ -126,6 +126,7 @@ function interfaceAddress({ origin, lastingOrigin }: Partial<LastingWebHost> = {
 async function buildInterface(root: string) {
   const builder = spawn(process.execPath, [join(root, 'scripts', 'build-interface.ts')], {
     stdio: ['ignore', 'inherit', 'inherit'],
+    windowsHide: true,
   })
   const [code] = await once(builder, 'exit')
   if (code !== 0) throw new Error('The interface could not be built from its sources.')
