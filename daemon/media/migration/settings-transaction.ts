@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
-import { readdir, readFile, rename, rm } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { replaceFile, writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { ifMissing } from '../../core/files/if-missing.ts'
 import { entryStatus, isRealFolder } from '../../core/files/real-folder.ts'
 import { KeyedQueue } from '../../core/keyed-queue.ts'
@@ -129,7 +129,7 @@ export function createSettingsTransaction(directory: string, group: SettingsGrou
         if (journal.phase !== 'applied' || !isSame(await current(), sideOf(journal, 'after')))
           throw new Error('Migration is not completely applied')
         if (await entryStatus(receiptPath)) throw new Error('Committed migration backup already exists')
-        await rename(journalPath, receiptPath)
+        await replaceFile(journalPath, receiptPath)
       }),
 
     /** Whether a valid receipt exists. What the files hold today doesn't matter. */
