@@ -8,7 +8,7 @@ import type { CustomProviderSettings, ModelDiscoveryResult } from '#shared/model
 import type { ProviderSummary } from '#shared/models/provider-views.ts'
 import { RequestError } from '../core/http/error-reply.ts'
 import { customModelCatalog } from './custom-providers/custom-model-capabilities.ts'
-import { normalizeCustomProvider } from './custom-providers/custom-provider-validation.ts'
+import { normalizeCustomProvider, withVendorsLimits } from './custom-providers/custom-provider-validation.ts'
 import { discoverProviderModels, type OpenRouterCatalogs } from './provider-model-discovery/index.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import { NO_KEY, literalConfigValue } from './runtime/literal-key.ts'
@@ -149,11 +149,15 @@ export class ProviderConnections {
     const runtime = await getModelRuntime()
     const catalog = await this.#catalog()
     const input = normalizeCustomProvider(value, catalog)
+    const current = await settings.customProvider(id, catalog)
     if (input.authentication === 'api_key' && !input.apiKey) {
-      const current = await settings.customProvider(id, catalog)
       if (current?.authentication !== 'api_key' || !runtime.hasConfiguredAuth(id))
         throw withCode('api_key_required', new Error('API key is required'))
     }
+    const saved = new Set(current?.models.map((model) => model.id))
+    input.models = input.models?.map((model) =>
+      saved.has(model.id) ? model : withVendorsLimits(model, catalog),
+    )
     const key = input.authentication === 'none' ? NO_KEY : input.apiKey
     try {
       await settings.saveCustomProvider(id, input, async () => {

@@ -173,6 +173,16 @@ describe('a custom provider', () => {
     expect(endpoint.requests).toEqual([])
   })
 
+  test("starts a typed model with its vendor's limits, until others are set", async () => {
+    const [original] = (await models.getModelRuntime()).getModels('anthropic')
+    const { contextWindow, maxTokens } = original!
+    const typed = { ...model, id: `cc/${original!.id}`, contextWindow: 128_000, maxTokens: 16_384 }
+    const save = (saved: object) => call('PUT', `${PROVIDERS}/${id}/custom`, relay({ models: [saved] }))
+    const limits = { contextWindow, maxTokens, supportsImages: true }
+    expect(await save(typed)).toMatchObject({ status: 200, body: { models: [limits] } })
+    expect(await save(typed)).toMatchObject({ body: { models: [{ contextWindow: 128_000 }] } })
+  })
+
   test('has room for as many models as it may have', async () => {
     const models = Array.from({ length: 2001 }, (_, at) => ({ ...model, id: `${at}`, name: 'A'.repeat(600) }))
     expect(await call('POST', `${PROVIDERS}/custom`, relay({ models }))).toEqual({

@@ -14,7 +14,10 @@ export type CatalogModel = Pick<
   'provider' | 'id' | 'api' | 'reasoning' | 'input' | 'contextWindow' | 'maxTokens'
 > & { thinkingLevelMap?: ThinkingLevelMap; compat?: object }
 
-/** The runtime's models by id, and by their provider's id, a slash and their own, as relays name them. */
+/**
+ * The runtime's models by id, and by their provider's id, a slash and their own, as relays name them. Those of vendors are
+ * also there under `plainName`.
+ */
 export type CustomModelCatalog = ReadonlyMap<string, readonly CatalogModel[]>
 
 interface AdaptiveThinking {
@@ -26,7 +29,8 @@ const MAX_LEVEL_TEXT = 100
 export function customModelCatalog(models: readonly CatalogModel[]): CustomModelCatalog {
   const catalog = new Map<string, CatalogModel[]>()
   for (const model of models) {
-    for (const key of [model.id, `${model.provider}/${model.id}`]) {
+    const plain = VENDORS.has(model.provider) ? [plainName(model.id)] : []
+    for (const key of [model.id, `${model.provider}/${model.id}`, ...plain]) {
       const same = catalog.get(key)
       if (same) same.push(model)
       else catalog.set(key, [model])
@@ -74,7 +78,20 @@ export function vendorsOwnModel(
   api: string,
   catalog: CustomModelCatalog,
 ): CatalogModel | undefined {
-  return catalog.get(id)?.find(({ provider }) => VENDORS.has(provider)) ?? knownCustomModel(id, api, catalog)
+  return (
+    catalog.get(id)?.find(({ provider }) => VENDORS.has(provider)) ??
+    knownCustomModel(id, api, catalog) ??
+    catalog.get(plainName(id))?.[0]
+  )
+}
+
+/**
+ * What remains of a name that relays spell in their own way: "cc/claude-x-4.6" and "claude-x-4-6-thinking" are
+ * "claude-x-4-6". The space keeps these keys apart from ids, which have none.
+ */
+function plainName(id: string) {
+  const name = id.toLowerCase().replace(/^.*\//, '').replaceAll('.', '-')
+  return ` ${name.replace(/(?:[-:](?:thinking|free|20\d\d-?\d\d-?\d\d))+$/, '')}`
 }
 
 function upstreamProvider(api: string) {

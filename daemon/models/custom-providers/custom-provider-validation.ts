@@ -23,6 +23,7 @@ import {
   automaticCustomReasoning,
   knownCustomModel,
   normalizeThinkingLevelMap,
+  vendorsOwnModel,
   type CustomModelCatalog,
 } from './custom-model-capabilities.ts'
 
@@ -155,6 +156,24 @@ export function normalizeCustomProviderModel(
     ...(reasoningCapabilities && { reasoningCapabilities }),
     supportsImages: supportsImages === true,
     ...(usages && { usages }),
+  }
+}
+
+/** A model that was typed by hand comes with the usual limits. Where nobody has changed them, its vendor's hold. */
+export function withVendorsLimits(
+  model: CustomProviderModel,
+  catalog: CustomModelCatalog,
+): CustomProviderModel {
+  const { id, api, automaticFields, contextWindow, maxTokens, supportsImages } = model
+  const isUsual = contextWindow === DEFAULT_CONTEXT_WINDOW && maxTokens === DEFAULT_MAX_TOKENS
+  const original =
+    automaticFields || supportsImages || !isUsual ? undefined : vendorsOwnModel(id, api, catalog)
+  if (!original) return model
+  return {
+    ...model,
+    contextWindow: original.contextWindow,
+    maxTokens: Math.min(original.contextWindow, original.maxTokens),
+    supportsImages: original.input.includes('image'),
   }
 }
 

@@ -170,7 +170,7 @@ test('the catalog completes what a list leaves out', async () => {
 test("a relay's model sees and takes what its vendor's does, through any interface", async () => {
   const vendors = {
     provider: 'anthropic',
-    id: 'claude-x',
+    id: 'claude-x-4-6',
     api: 'anthropic-messages' as const,
     reasoning: true,
     input: ['text' as const, 'image' as const],
@@ -184,11 +184,19 @@ test("a relay's model sees and takes what its vendor's does, through any interfa
     input: ['text' as const],
     maxTokens: 8000,
   }
-  answer = json({ data: [{ id: 'claude-x' }, { id: 'anthropic/claude-x' }] })
+  const ids = [
+    'claude-x-4-6',
+    'anthropic/claude-x-4-6',
+    'cc/claude-x-4-6',
+    'claude-x-4.6',
+    'claude-x-4-6-thinking',
+  ]
+  answer = json({ data: [...ids, 'claude-x-4-6-mini'].map((id) => ({ id })) })
   const catalog = customModelCatalog([relays, vendors])
   const { models } = await discoverProviderModels(connect(), { catalog })
   const original = { contextWindow: 200_000, maxTokens: 64_000, supportsImages: true }
-  expect(models).toMatchObject([original, original])
+  const unknown = { contextWindow: 128_000, maxTokens: 16_384, supportsImages: false }
+  expect(models).toMatchObject([...ids.map(() => original), unknown])
 })
 
 test("a vendor's own address answers with its official versions, without a request", async () => {
