@@ -4,6 +4,7 @@ import { ADDRESS_MOVED } from '../../core/network/keeping-keys.ts'
 import { PAGE_ANSWERED } from '../../core/network/page-answer.ts'
 import { isPrivateAddress } from '../../core/network/private-address.ts'
 import { ANSWER_CUT, NO_ANSWER } from './missing-answer.ts'
+import { isImageRefused, isWindowFull } from './model-refusals.ts'
 
 /** What a rule looks at: the message, and what the diagnostics add to it. */
 interface Failure {
@@ -36,11 +37,6 @@ const CONTENT =
 const TOO_LITTLE_MEMORY = 'requires more system memory'
 /** A relay has no account any more that offers the model. */
 const NO_CHANNEL = /model_not_found|无可用渠道|no available channel/i
-/** What a model or an account can't take, whatever the status says. */
-const UNFIT = /image input is not supported|support image input|does not support images|voice_not_found/
-/** The instructions and tools alone can be too much for a small model. */
-const CONTEXT =
-  /context[_ ](?:length|window|size)|n_ctx|max_seq_len|maximum prompt length|reduce the length of the messages|prompt is too long: \d+ tokens|input token count/i
 /** A refusal may end with the request or with what the model wrote: "Not enough credits" is then a game's own text. */
 const QUOTED = /["'](?:failed_generation|input)["']:.*/s
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
@@ -108,7 +104,8 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ['authentication_failed', ({ status }) => status === 401],
   ['access_denied', ({ status }) => status === 403],
   ['rate_limited', ({ status }) => status === 429],
-  ['invalid_request', ({ message }) => UNFIT.test(message)],
+  // What a model or an account can't take, whatever the status says
+  ['invalid_request', ({ message }) => isImageRefused(message) || message.includes('voice_not_found')],
   [
     'model_unavailable',
     ({ status, message }) =>
@@ -123,7 +120,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ],
   [
     'context_exceeded',
-    ({ status, text }) => (status === undefined || isRefusal(status)) && CONTEXT.test(text),
+    ({ status, text }) => (status === undefined || isRefusal(status)) && isWindowFull(text),
   ],
   ['invalid_request', ({ status }) => isRefusal(status)],
   ['provider_unavailable', ({ status }) => status !== undefined && status >= 500 && status < 600],

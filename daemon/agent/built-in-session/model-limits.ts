@@ -1,9 +1,11 @@
 import type { Model, TranscriptContext } from '@earendil-works/pi-ai'
 import type { AgentSession, ExtensionFactory, ModelRuntime } from '@earendil-works/pi-coding-agent'
 import { definedOnly } from '#shared/core/record.ts'
+import { isSameModel } from '#shared/models/model-ref.ts'
 import { keepingKeys } from '../../core/network/keeping-keys.ts'
 import { isPrivateAddress } from '../../core/network/private-address.ts'
 import { forgetRefusedImages, noteRefusedImages, refusesImages } from '../../models/runtime/refused-images.ts'
+import { isImageRefused, isWindowFull, namedWindow } from '../agent-errors/model-refusals.ts'
 import { TRY_AGAIN } from './attempts.ts'
 import { servedWindow } from './served-window.ts'
 import { fitSummaryRequest } from './summary-request.ts'
@@ -24,12 +26,6 @@ const TOO_SMALL = "The instructions and tools alone are too long for the model's
  * together, which passes.
  */
 const SHARED_FULL = /context size has been exceeded/i
-/** How a refusal names the window. */
-const WINDOW =
-  /(?:\bn_ctx\b\D{1,4}|context length (?:is |of |\()|context size \(|max_seq_len \(?|prompt length is |length should be \[1, )(\d+)/i
-
-const IMAGE_REFUSED =
-  /image input is not supported|support image input|does(?: not|n't) support (?:images|vision)|data required for image input|is not a multimodal model|at most 0 image|unknown variant `image_url`|image_url is only supported/i
 
 /**
  * What a session's model really takes. For models on the person's own computer and behind relays, the model list can't
@@ -119,22 +115,23 @@ export class ModelLimits {
   /** The framework repeats the request, with a note in the place of each image. */
   #withoutImages(refusal: string) {
     const { model } = this.#session
-    if (!model || !IMAGE_REFUSED.test(refusal) || refusesImages(this.#runtime, model)) return undefined
+    if (!model || !isImageRefused(refusal) || refusesImages(this.#runtime, model)) return undefined
     noteRefusedImages(this.#runtime, model)
     return `${refusal}\n${TRY_AGAIN}`
   }
 
   async #withinWindow(refusal: string) {
-    if (refusal.startsWith(TOO_SMALL)) return undefined
-    const { model } = this.#session
+    const { model, retryAttempt } = this.#session
     const request = this.#requested
-    const named = Number(WINDOW.exec(refusal)?.[1])
-    if (!model || !request || !(named || SHARED_FULL.test(refusal))) return undefined
+    if (!model || !request || refusal.startsWith(TOO_SMALL) || !isWindowFull(refusal)) return undefined
     // After so many attempts it is this conversation that is too long: its tokens are only estimated.
-    this.#isShared = !named && this.#isServed && this.#session.retryAttempt < SHARED_RETRIES
+    this.#isShared = this.#isServed && SHARED_FULL.test(refusal) && retryAttempt < SHARED_RETRIES
     if (this.#isShared) return `${refusal}\n${TRY_AGAIN}`
 
-    const window = named || (this.#isServed ? model.contextWindow : await contextTokens(request))
+    // A number that is smaller than what the model has answered is something else.
+    const named = namedWindow(refusal) ?? 0
+    const isWindow = named > 0 && named >= answeredTokens(this.#session)
+    const window = isWindow ? named : this.#isServed ? model.contextWindow : await contextTokens(request)
     if (window < model.contextWindow) {
       this.#setWindow(window)
       this.#isTooSmall = !(await hasRoomBesideInstructions(this.#session))
@@ -197,6 +194,17 @@ async function recentTokens({ agent, settingsManager }: AgentSession) {
     recent = tokens
   }
   return Math.max(recent, 1)
+}
+
+/** The longest request of the current context that the model has answered. */
+function answeredTokens({ agent, model }: AgentSession) {
+  const answered = agent.state.messages.map((message) => {
+    if (message.role !== 'assistant' || message.stopReason === 'error') return 0
+    if (!model || !isSameModel({ provider: message.provider, id: message.model }, model)) return 0
+    const { input, cacheRead, cacheWrite } = message.usage
+    return input + cacheRead + cacheWrite
+  })
+  return Math.max(0, ...answered)
 }
 
 async function contextTokens(request: TranscriptContext) {
