@@ -144,6 +144,34 @@ test('a conversation goes on after an answer that fills the window by itself', a
     expect(await conversation.send(message)).toBe('completed')
 })
 
+const LONG_TEXT = '跳'.repeat(5000)
+const write = { calls: [{ name: 'write', args: { path: 'story.txt', content: LONG_TEXT } }] }
+
+test.each([
+  { what: 'a long conversation', messages: Array.from({ length: 10 }, () => LONG_TEXT), isNamed: true },
+  { what: 'a long turn', steps: Array.from({ length: 10 }, () => write), isNamed: true },
+  { what: 'a long turn', steps: Array.from({ length: 10 }, () => write), isNamed: false },
+])(
+  '$what is compacted after the window became smaller (named: $isNamed)',
+  async ({ messages = ['Write'], steps = [], isNamed }) => {
+    const served = { n_ctx: 100_000 }
+    const answer = ({ body }: ScriptedRequest) => {
+      // More tokens than are estimated: one for each character
+      const input = JSON.stringify(body.messages).match(/跳/g)?.length ?? 0
+      if (input > served.n_ctx) return refused(400, `Input exceeds a context window of ${served.n_ctx}`)
+      return { ...(steps.shift() ?? { text: 'Done.' }), usage: { input, output: 10 } }
+    }
+    await using conversation = await openConversation(
+      { entry: isNamed ? { meta: served } : {}, answer },
+      await temporaryFolder(),
+    )
+    for (const message of messages) expect(await conversation.send(message)).toBe('completed')
+    served.n_ctx = WINDOW
+    expect(await conversation.send('Go on')).toBe('completed')
+    expect(conversation.compactions()).toBe(1)
+  },
+)
+
 test.each([
   [500, 'image input is not supported - hint: if this is unexpected, you may need to provide the mmproj'],
   [400, 'registry/small does not support image input'],

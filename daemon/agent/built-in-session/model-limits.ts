@@ -8,7 +8,7 @@ import { forgetRefusedImages, noteRefusedImages, refusesImages } from '../../mod
 import { isImageRefused, isWindowFull, namedWindow } from '../agent-errors/model-refusals.ts'
 import { TRY_AGAIN } from './attempts.ts'
 import { servedWindow } from './served-window.ts'
-import { fitSummaryRequest } from './summary-request.ts'
+import { sendSummaryRequest } from './summary-request.ts'
 
 /** What model servers on one's own computer speak. */
 const LOCAL_APIS = new Set(['openai-completions', 'openai-responses', 'anthropic-messages'])
@@ -71,16 +71,17 @@ export class ModelLimits {
       return this.#isShared ? { ...set, maxRetries: Math.max(set.maxRetries, SHARED_RETRIES) } : set
     }
     const request = agent.streamFunction
-    agent.streamFunction = async (model, given, options) => {
-      const context = await fitSummaryRequest(model, given)
-      this.#requested = context
-      if (!(await hasRoom(model, context))) {
-        this.#isOutdated = !this.#isServed
-        const what = this.#isTooSmall ? TOO_SMALL : `The request ${FULL}`
-        throw new Error(`${what} (${model.contextWindow} tokens).`)
-      }
+    agent.streamFunction = async (model, context, options) => {
       const isBlind = refusesImages(this.#runtime, model)
-      return request(isBlind ? { ...model, input: ['text'] } : model, context, options)
+      const send = (fitted: TranscriptContext) =>
+        request(isBlind ? { ...model, input: ['text'] } : model, fitted, options)
+      const summary = sendSummaryRequest(context, { model, messages: agent.state.messages, send })
+      if (summary) return summary
+      this.#requested = context
+      if (await hasRoom(model, context)) return send(context)
+      this.#isOutdated = !this.#isServed
+      const what = this.#isTooSmall ? TOO_SMALL : `The request ${FULL}`
+      throw new Error(`${what} (${model.contextWindow} tokens).`)
     }
   }
 
@@ -107,7 +108,10 @@ export class ModelLimits {
       }
       const { errorMessage = '' } = message
       const reworded = this.#withoutImages(errorMessage) ?? (await this.#withinWindow(errorMessage))
-      if ((reworded ?? errorMessage).includes(FULL)) this.#recentTokens = await recentTokens(this.#session)
+      if (this.#requested && (reworded ?? errorMessage).includes(FULL)) {
+        const window = namedWindow(errorMessage) ?? (await contextTokens(this.#requested))
+        this.#recentTokens = await recentTokens(this.#session, window)
+      }
       return reworded === undefined ? undefined : { message: { ...message, errorMessage: reworded } }
     })
   }
@@ -129,10 +133,8 @@ export class ModelLimits {
     if (this.#isShared) return `${refusal}\n${TRY_AGAIN}`
 
     // A number that is smaller than what the model has answered is something else.
-    const named = namedWindow(refusal) ?? 0
-    const isWindow = named > 0 && named >= answeredTokens(this.#session)
-    const window = isWindow ? named : this.#isServed ? model.contextWindow : await contextTokens(request)
-    if (window < model.contextWindow) {
+    const window = namedWindow(refusal) ?? Infinity
+    if (window < model.contextWindow && window >= answeredTokens(this.#session)) {
       this.#setWindow(window)
       this.#isTooSmall = !(await hasRoomBesideInstructions(this.#session))
       if (this.#isTooSmall) {
@@ -184,9 +186,11 @@ async function hasRoomBesideInstructions({ agent, systemPrompt }: AgentSession) 
  * A compaction keeps the message with which it reaches `keepRecentTokens`. One that fills the window by itself, such as
  * a long file, would be kept each time, so this counts only the messages after it.
  */
-async function recentTokens({ agent, settingsManager }: AgentSession) {
+async function recentTokens({ agent, settingsManager }: AgentSession, window: number) {
   const { estimateTokens } = await import('@earendil-works/pi-coding-agent')
-  const { keepRecentTokens } = settingsManager.getCompactionSettings(agent.state.model)
+  const { model } = agent.state
+  const fitted = { ...model, contextWindow: Math.min(model.contextWindow, window) }
+  const { keepRecentTokens } = settingsManager.getCompactionSettings(fitted)
   let recent = 0
   for (const message of agent.state.messages.toReversed()) {
     const tokens = recent + estimateTokens(message)

@@ -1,31 +1,99 @@
-import type { Model, TranscriptContext } from '@earendil-works/pi-ai'
+import type { AssistantMessage, Model, TranscriptContext } from '@earendil-works/pi-ai'
+import type { AgentSession } from '@earendil-works/pi-coding-agent'
+import { isWindowFull, namedWindow } from '../agent-errors/model-refusals.ts'
 
-/** Room for the summary, and what the framework keeps free beside it. */
-const SUMMARY_TOKENS = 4000
+/** How the framework's two requests for a summary begin, and what follows the conversation in them. */
+const FORMS = [
+  ['<conversation>\n', '\n</conversation>\n'],
+  ['# Conversation\n', '\n\n# Instructions\n'],
+] as const
+
+/** What the framework keeps free beside an answer. */
 const MARGIN_TOKENS = 4096
-/** As the framework estimates. */
+/** Room for the summary, and for what the model thinks before it. */
+const MAX_SUMMARY_TOKENS = 16_000
+const SUMMARY_SHARE = 1 / 4
+
+/** About a token each, also in code, in a level's rows of numbers and in Chinese. */
+const TOKENS = /[a-z]{1,6}|[^a-z\s]|\s(?=\d)/giu
+/** The framework's estimate for any text, by which it limits the answer. */
 const CHARS_PER_TOKEN = 3.5
+
+/** What is sent after a refusal: tokens are only estimated, and the window may be smaller than the model list says. */
+const SMALLER = 2 / 3
+const MIN_TOKENS = 2000
+
+interface Sending<Answer> {
+  model: Model<string>
+  /** Those of the session. */
+  messages: AgentSession['messages']
+  send: (context: TranscriptContext) => Answer | Promise<Answer>
+}
 
 /**
  * A compaction sends the conversation as one text, which may be too long itself, for example after a change to a model
  * with a smaller window. The middle is left out then: the start holds what the person wants, the end what was done last.
+ * Returns `undefined` for any other request.
  */
-export async function fitSummaryRequest(
-  model: Model<string>,
+export function sendSummaryRequest<Answer extends { result(): Promise<AssistantMessage> }>(
   context: TranscriptContext,
-): Promise<TranscriptContext> {
-  const [system, request, ...more] = context.messages
-  if (!system || request?.role !== 'user' || typeof request.content === 'string' || more.length > 0)
-    return context
-  const [prompt] = request.content
-  const end = prompt?.type === 'text' ? prompt.text.indexOf('\n</conversation>') : -1
-  if (prompt?.type !== 'text' || !prompt.text.startsWith('<conversation>') || end < 0) return context
+  { model, messages, send }: Sending<Answer>,
+): Promise<Answer> | undefined {
+  const summary = summaryRequest(context)
+  if (!summary) return undefined
+  const { conversation, instructions, withText } = summary
+  // A message that is too long by itself isn't shortened unnoticed: the person hears of it.
+  const asked = unanswered(messages)
+  if (asked && conversation.includes(asked) && !conversation.includes('\n[Assistant')) return undefined
 
-  const { estimateContextTokens } = await import('@earendil-works/pi-ai/utils/estimate')
-  const needed = estimateContextTokens(context).tokens + MARGIN_TOKENS + SUMMARY_TOKENS
-  const excess = Math.ceil((needed - model.contextWindow) * CHARS_PER_TOKEN)
-  if (excess <= 0 || excess >= end) return context
-  const from = Math.floor((end - excess) / 2)
-  const text = `${prompt.text.slice(0, from)}\n[…]\n${prompt.text.slice(from + excess)}`
-  return { ...context, messages: [system, { ...request, content: [{ type: 'text', text }] }] }
+  const starts = Array.from(conversation.matchAll(TOKENS), ({ index }) => index)
+  const size = Math.max(starts.length, conversation.length / CHARS_PER_TOKEN)
+
+  const roomIn = (window: number) => {
+    const answer = Math.min(window * SUMMARY_SHARE, MAX_SUMMARY_TOKENS)
+    return window - MARGIN_TOKENS - answer - instructions.length / CHARS_PER_TOKEN
+  }
+  const shortened = (tokens: number) => {
+    if (tokens >= size) return conversation
+    const half = Math.floor((starts.length * tokens) / size / 2)
+    return `${conversation.slice(0, starts[half])}\n[…]\n${conversation.slice(starts.at(-half))}`
+  }
+  const attempt = async (tokens: number): Promise<Answer> => {
+    const answer = await send(withText(shortened(tokens) + instructions))
+    const reply = await answer.result()
+    const { errorMessage = '' } = reply
+    const { isContextOverflow } = await import('@earendil-works/pi-ai')
+    if (!isWindowFull(errorMessage) && !isContextOverflow(reply)) return answer
+    const fewer = Math.min(Math.min(tokens, size) * SMALLER, roomIn(namedWindow(errorMessage) ?? Infinity))
+    return fewer < MIN_TOKENS ? answer : attempt(fewer)
+  }
+  return attempt(Math.max(roomIn(model.contextWindow), MIN_TOKENS))
+}
+
+function summaryRequest(context: TranscriptContext) {
+  const [system, request, ...more] = context.messages
+  if (system?.role !== 'system' || system.toolsAdded?.length || request?.role !== 'user' || more.length > 0)
+    return undefined
+  const [prompt] = typeof request.content === 'string' ? [] : request.content
+  if (prompt?.type !== 'text') return undefined
+  const form = FORMS.find(([start]) => prompt.text.startsWith(start))
+  const end = form ? prompt.text.lastIndexOf(form[1]) : -1
+  if (end < 0) return undefined
+  return {
+    conversation: prompt.text.slice(0, end),
+    instructions: prompt.text.slice(end),
+    withText: (text: string): TranscriptContext => ({
+      ...context,
+      messages: [system, { ...request, content: [{ type: 'text', text }] }],
+    }),
+  }
+}
+
+/** What the person wrote last, while it has no answer. */
+function unanswered(messages: AgentSession['messages']) {
+  const last = messages.findLast(
+    (message) => message.role === 'user' || (message.role === 'assistant' && message.stopReason !== 'error'),
+  )
+  if (last?.role !== 'user' || typeof last.content === 'string') return undefined
+  return last.content.find((block) => block.type === 'text')?.text
 }
