@@ -15,7 +15,7 @@ import { RequestError } from '../core/http/error-reply.ts'
 import type { AgentSettings } from './agent-settings.ts'
 import type { ProviderModelSettingsStore } from './provider-settings/index.ts'
 import type { ModelCatalogRefresh } from './runtime/model-catalog-refresh.ts'
-import { refusesImages } from './runtime/refused-images.ts'
+import { refusedImages } from './runtime/model-notes.ts'
 
 interface Options {
   getModelRuntime: () => Promise<ModelRuntime>
@@ -154,14 +154,14 @@ export class ModelChoices {
 }
 
 function summary(runtime: ModelRuntime, model: Model<Api>): ChatModelSummary {
-  const refusedImages = refusesImages(runtime, model)
+  const isBlind = refusedImages.has(runtime, model)
   return {
     provider: model.provider,
     providerName: runtime.getProvider(model.provider)?.name ?? model.provider,
     id: model.id,
     name: model.name,
     reasoningLevels: supportedReasoningLevels(model),
-    ...((refusedImages || !model.input.includes('image')) && { textOnly: true as const }),
-    ...(refusedImages && { refusedImages: true as const }),
+    ...((isBlind || !model.input.includes('image')) && { textOnly: true as const }),
+    ...(isBlind && { refusedImages: true as const }),
   }
 }

@@ -4,9 +4,9 @@ import { definedOnly } from '#shared/core/record.ts'
 import { isSameModel } from '#shared/models/model-ref.ts'
 import { keepingKeys } from '../../core/network/keeping-keys.ts'
 import { isPrivateAddress } from '../../core/network/private-address.ts'
-import { forgetRefusedImages, noteRefusedImages, refusesImages } from '../../models/runtime/refused-images.ts'
+import { refusedImages, unnamedWindows } from '../../models/runtime/model-notes.ts'
 import { isImageRefused, isWindowFull, namedWindow } from '../agent-errors/model-refusals.ts'
-import { TRY_AGAIN } from './attempts.ts'
+import { lastAttempt, TRY_AGAIN } from './attempts.ts'
 import { servedWindow } from './served-window.ts'
 import { sendSummaryRequest } from './summary-request.ts'
 
@@ -37,14 +37,12 @@ export class ModelLimits {
   #requested: TranscriptContext | undefined
   /** The models whose window was made smaller, with their own entries. */
   #entries = new WeakMap<Model<string>, Model<string>>()
-  /** The server has named its window, so a refusal that names none is about something else. */
+  /** The server has named its window, so a refusal that names none may be about something else. */
   #isServed = false
   /** Other conversations fill the server's window just now. */
   #isShared = false
   /** The instructions and tools alone are too much. A compaction would only lose what was said. */
   #isTooSmall = false
-  /** A refusal named the window, and since then something was too much for it. */
-  #isOutdated = false
   /** What a compaction may keep after a request was too long. */
   #recentTokens = Infinity
 
@@ -72,14 +70,13 @@ export class ModelLimits {
     }
     const request = agent.streamFunction
     agent.streamFunction = async (model, context, options) => {
-      const isBlind = refusesImages(this.#runtime, model)
+      const isBlind = refusedImages.has(this.#runtime, model)
       const send = (fitted: TranscriptContext) =>
         request(isBlind ? { ...model, input: ['text'] } : model, fitted, options)
       const summary = sendSummaryRequest(context, { model, messages: agent.state.messages, send })
       if (summary) return summary
       this.#requested = context
       if (await hasRoom(model, context)) return send(context)
-      this.#isOutdated = !this.#isServed
       const what = this.#isTooSmall ? TOO_SMALL : `The request ${FULL}`
       throw new Error(`${what} (${model.contextWindow} tokens).`)
     }
@@ -87,14 +84,15 @@ export class ModelLimits {
 
   /** Before each message: a server on the person's computer may have been started anew with other limits. */
   async refresh(signal: AbortSignal, { hasImages = false } = {}) {
-    const { model } = this.#session
+    const { model, sessionManager } = this.#session
     if (!model) return
-    if (hasImages) forgetRefusedImages(this.#runtime, model)
-    const mayServe = LOCAL_APIS.has(model.api) && isPrivateAddress(model.baseUrl)
-    const window = mayServe ? await this.#askServer(model, signal) : undefined
+    if (hasImages) refusedImages.delete(this.#runtime, model)
+    // What was learned of the model may be why, and no longer be true.
+    const hasFailed = lastAttempt(sessionManager.getBranch())?.answer.stopReason === 'error'
+    if (hasFailed) unnamedWindows.delete(this.#runtime, model)
+    const window = await this.#askServer(model, signal)
     this.#isServed = window !== undefined
-    if (window || this.#isOutdated) this.#setWindow(window)
-    this.#isOutdated = false
+    if (window || hasFailed) this.#setWindow(window)
     this.#isTooSmall = !(await hasRoomBesideInstructions(this.#session))
   }
 
@@ -119,8 +117,8 @@ export class ModelLimits {
   /** The framework repeats the request, with a note in the place of each image. */
   #withoutImages(refusal: string) {
     const { model } = this.#session
-    if (!model || !isImageRefused(refusal) || refusesImages(this.#runtime, model)) return undefined
-    noteRefusedImages(this.#runtime, model)
+    if (!model || !isImageRefused(refusal) || refusedImages.has(this.#runtime, model)) return undefined
+    refusedImages.add(this.#runtime, model)
     return `${refusal}\n${TRY_AGAIN}`
   }
 
@@ -137,10 +135,7 @@ export class ModelLimits {
     if (window < model.contextWindow && window >= answeredTokens(this.#session)) {
       this.#setWindow(window)
       this.#isTooSmall = !(await hasRoomBesideInstructions(this.#session))
-      if (this.#isTooSmall) {
-        this.#isOutdated = true
-        return `${TOO_SMALL} (${window} tokens).`
-      }
+      if (this.#isTooSmall) return `${TOO_SMALL} (${window} tokens).`
       // Only the answer would have been too long.
       if (await hasRoom(this.#session.model!, request))
         return `The model takes ${window} tokens. ${TRY_AGAIN}`
@@ -160,11 +155,19 @@ export class ModelLimits {
 
   /** A server that doesn't answer fails the message itself, with better words. */
   async #askServer(model: Model<string>, signal: AbortSignal) {
+    const mayServe = LOCAL_APIS.has(model.api) && isPrivateAddress(model.baseUrl)
+    if (!mayServe || unnamedWindows.has(this.#runtime, model)) return undefined
     try {
       const { apiKey, headers } = (await this.#runtime.getAuth(model))?.auth ?? {}
       const sent = definedOnly({ ...headers, ...(apiKey && { authorization: `Bearer ${apiKey}` }) })
       const request = keepingKeys(fetch)
-      return await servedWindow(model, (url, init) => request(url, { ...init, headers: sent }), signal)
+      const window = await servedWindow(
+        model,
+        (url, init) => request(url, { ...init, headers: sent }),
+        signal,
+      )
+      if (window === undefined) unnamedWindows.add(this.#runtime, model)
+      return window || undefined
     } catch {
       return undefined
     }

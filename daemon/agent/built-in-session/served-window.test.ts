@@ -4,7 +4,13 @@ import { servedWindow } from './served-window.ts'
 const listed = (entry: object = {}) => ({ data: [{ id: 'small', ...entry }, { id: 'other' }] })
 const loaded = { models: [{ model: 'small:latest', context_length: 4096 }] }
 
-test.each<{ server: string; answers: Record<string, object | object[]>; window: number | undefined }>([
+/** An order that isn't answered here fails. */
+test.each<{
+  server: string
+  id?: string
+  answers: Record<string, object | object[]>
+  window: number | undefined
+}>([
   {
     server: 'llama.cpp',
     answers: {
@@ -28,6 +34,29 @@ test.each<{ server: string; answers: Record<string, object | object[]>; window: 
     window: 4096,
   },
   {
+    server: 'Ollama, whose model is in the cloud,',
+    id: 'small:120b-cloud',
+    answers: { '/v1/models': listed(), '/api/ps': { models: [] } },
+    window: undefined,
+  },
+  {
+    server: 'KoboldCpp',
+    answers: {
+      '/v1/models': listed(),
+      '/api/ps': { models: [{ model: 'koboldcpp:latest' }] },
+      '/api/extra/true_max_context_length': { value: 8192 },
+    },
+    window: 8192,
+  },
+  {
+    server: 'LM Studio before it has loaded the model',
+    answers: {
+      '/v1/models': listed(),
+      '/api/v1/models': { models: [{ key: 'small', loaded_instances: [] }] },
+    },
+    window: 0,
+  },
+  {
     server: 'LM Studio',
     answers: {
       '/v1/models': listed(),
@@ -49,13 +78,14 @@ test.each<{ server: string; answers: Record<string, object | object[]>; window: 
     window: 4096,
   },
   { server: 'a relay', answers: { '/v1/models': listed() }, window: undefined },
-])('$server gives a window of $window', async ({ answers, window }) => {
-  const request: typeof fetch = async (url) => {
+])('$server gives a window of $window', async ({ id = 'small', answers, window }) => {
+  const request: typeof fetch = async (url, init) => {
     const answer = answers[(url as string).replace('http://here', '')]
+    if (init?.method === 'POST' && !answer) throw new Error('Unexpected order')
     return Response.json(
       (Array.isArray(answer) ? answer.shift() : answer) ?? { error: 'Unexpected endpoint' },
     )
   }
-  const model = { baseUrl: 'http://here/v1/', id: 'small' }
+  const model = { baseUrl: 'http://here/v1/', id }
   expect(await servedWindow(model, request, new AbortController().signal)).toBe(window)
 })

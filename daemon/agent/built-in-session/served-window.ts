@@ -1,10 +1,13 @@
 import { asList, asRecord } from '#shared/core/record.ts'
 
 const TIME_LIMIT = 3000
+/** Ollama itself gives up loading a model then. */
+const LOAD_TIME_LIMIT = 5 * 60_000
 
 /**
- * The context window, in tokens, that a model server has given a model: mostly less than the model could take. `undefined`
- * when the server doesn't say. The first question is enough for llama.cpp, vLLM and SGLang.
+ * The context window, in tokens, that a model server has given a model: mostly less than the model could take. 0 while
+ * the model isn't loaded, `undefined` when the server never says. The first question is enough for llama.cpp, vLLM and
+ * SGLang.
  */
 export async function servedWindow(
   { baseUrl, id }: { baseUrl: string; id: string },
@@ -12,9 +15,9 @@ export async function servedWindow(
   signal: AbortSignal,
 ): Promise<number | undefined> {
   const root = baseUrl.replace(/\/+$/, '').replace(/\/v1$/, '')
+  const within = (time: number) => AbortSignal.any([signal, AbortSignal.timeout(time)])
   const read = async (path: string) => {
-    const limit = AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT)])
-    const response = await request(root + path, { signal: limit })
+    const response = await request(root + path, { signal: within(TIME_LIMIT) })
     return asRecord(await response.json().catch(() => undefined))
   }
 
@@ -25,27 +28,27 @@ export async function servedWindow(
 
   const { models: running } = await read('/api/ps')
   if (Array.isArray(running)) {
-    const window = ollamaWindow(running, id)
-    if (window) return window
+    const loaded = ollamaModel(running, id)
+    const window =
+      tokens(loaded?.context_length) ?? tokens((await read('/api/extra/true_max_context_length')).value) // KoboldCpp
+    if (window || loaded || /[:-]cloud$/.test(id)) return window
     // Ollama decides on a window when it loads the model, which the next message would make it do anyway.
-    await (
-      await request(`${root}/api/generate`, { method: 'POST', body: JSON.stringify({ model: id }), signal })
-    ).text()
-    return ollamaWindow((await read('/api/ps')).models, id)
+    const load = { method: 'POST', body: JSON.stringify({ model: id }), signal: within(LOAD_TIME_LIMIT) }
+    await (await request(`${root}/api/generate`, load)).text()
+    return tokens(ollamaModel((await read('/api/ps')).models, id)?.context_length) ?? 0
   }
-  return (
-    studioWindow((await read('/api/v1/models')).models, id) ??
-    tokens(
-      records((await read('/api/v0/models')).data).find((each) => each.id === id)?.loaded_context_length,
-    ) ??
-    // A llama.cpp that serves several models
-    tokens(asRecord((await read(`/props?model=${encodeURIComponent(id)}`)).default_generation_settings).n_ctx)
-  )
+  const { models: studio } = await read('/api/v1/models')
+  if (Array.isArray(studio)) return studioWindow(studio, id) ?? 0
+  const older = records((await read('/api/v0/models')).data).find((each) => each.id === id)
+  if (older?.max_context_length) return tokens(older.loaded_context_length) ?? 0
+  // A llama.cpp that serves several models
+  const props = await read(`/props?model=${encodeURIComponent(id)}`)
+  const { n_ctx: window } = asRecord(props.default_generation_settings)
+  return typeof window === 'number' ? window : undefined
 }
 
-function ollamaWindow(running: unknown, id: string) {
-  const model = records(running).find(({ model: name }) => name === id || name === `${id}:latest`)
-  return tokens(model?.context_length)
+function ollamaModel(running: unknown, id: string) {
+  return records(running).find(({ model: name }) => name === id || name === `${id}:latest`)
 }
 
 function studioWindow(models: unknown, id: string) {
