@@ -17,6 +17,8 @@ const MIN_ANSWER_TOKENS = 1000
 
 /** With pauses that double from 2 s, these outlast most answers of another conversation. */
 const SHARED_RETRIES = 5
+/** Conversations that are refused together would ask again together. By chance, one waits for the other's answer. */
+const LONGER_PAUSE = 16
 
 /** The framework compacts the conversation after errors with these words. */
 const FULL = 'exceeds the available context size'
@@ -66,7 +68,12 @@ export class ModelLimits {
     const retry = settingsManager.getRetrySettings.bind(settingsManager)
     settingsManager.getRetrySettings = () => {
       const set = retry()
-      return this.#isShared ? { ...set, maxRetries: Math.max(set.maxRetries, SHARED_RETRIES) } : set
+      if (!this.#isShared) return set
+      return {
+        ...set,
+        maxRetries: Math.max(set.maxRetries, SHARED_RETRIES),
+        baseDelayMs: set.baseDelayMs * (Math.random() < 0.5 ? 1 : LONGER_PAUSE),
+      }
     }
     const request = agent.streamFunction
     agent.streamFunction = async (model, context, options) => {
