@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
@@ -8,8 +8,19 @@ import { join, resolve } from 'node:path'
  */
 export function dataFolder(checkout, environment) {
   if (environment.BRIVALTO_DATA_DIR) return resolve(environment.BRIVALTO_DATA_DIR)
+  const outside = join(applicationData(environment), 'Brivalto', 'data')
   const inCheckout = join(checkout, '.data') // where the first version kept them
-  return existsSync(inCheckout) ? inCheckout : join(applicationData(environment), 'Brivalto', 'data')
+  // Started once, that version leaves settings there but no games, and must not hide those that are outside.
+  const whatCounts = existsSync(outside) ? join(inCheckout, 'projects') : inCheckout
+  return holdsAnything(whatCounts) ? inCheckout : outside
+}
+
+function holdsAnything(folder) {
+  try {
+    return readdirSync(folder).some((name) => !name.startsWith('.'))
+  } catch (error) {
+    return error.code !== 'ENOENT' // another account's folder may hold games
+  }
 }
 
 /** The same folder as Electron's "appData". */

@@ -110,13 +110,20 @@ test.each([
   expect(start.output()).toContain(advice)
 })
 
-test('a new checkout keeps the data outside, and one that has them goes on with them', async () => {
+test('a checkout keeps the data outside, unless its own folder holds some', async () => {
   const checkout = await temporaryFolder()
-  const folder = (variables = {}) =>
-    dataFolder(checkout, { XDG_CONFIG_HOME: '/home/fox/.config', ...variables })
-  expect(folder()).toBe('/home/fox/.config/Brivalto/data')
-  await mkdir(join(checkout, '.data'))
-  expect(folder()).toBe(join(checkout, '.data'))
+  const home = await temporaryFolder()
+  const folder = (variables = {}) => dataFolder(checkout, { XDG_CONFIG_HOME: home, ...variables })
+  const inCheckout = join(checkout, '.data')
+  const outside = join(home, 'Brivalto', 'data')
+  await mkdir(inCheckout)
+  expect(folder()).toBe(outside)
+  await mkdir(join(inCheckout, 'projects'))
+  expect(folder()).toBe(inCheckout)
+  await mkdir(outside, { recursive: true })
+  expect(folder()).toBe(outside)
+  await mkdir(join(inCheckout, 'projects', 'a-game'))
+  expect(folder()).toBe(inCheckout)
   expect(folder({ BRIVALTO_DATA_DIR: '/games' })).toBe('/games')
 })
 
