@@ -6,7 +6,7 @@ import { delimiter, join } from 'node:path'
 import { dataFolder } from './data-folder.mjs'
 import { fail, failBecause } from './setup/failure.mjs'
 import { hasPackages, installPackages } from './setup/packages.mjs'
-import { findNode } from './setup/pinned-node.mjs'
+import { findNode, linkNode } from './setup/pinned-node.mjs'
 import { installForTests, installForWindow } from './setup/system-programs.mjs'
 import { lockPackages, noteUser, PACKAGES, refuseWhileUsed, ROOT } from './setup/users.mjs'
 
@@ -16,6 +16,7 @@ const script = process.argv.slice(purpose ? 3 : 2)
 
 try {
   await prepare()
+  linkNode()
 } catch (error) {
   failBecause(String(error))
 }

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
 import { fail } from './failure.mjs'
 import { PACKAGES, ROOT } from './users.mjs'
 
@@ -49,6 +49,20 @@ export function removeUnusableNode(packages) {
   if (!packed || runs(pinnedNode(packages))) return
   rmSync(join(packages, packed), { recursive: true })
   rmSync(join(packages, '.bin', 'node'), { force: true })
+}
+
+/**
+ * The tools of `npm run` find the pinned Node by this link, which npm 10 and older delete together with the Nodes of
+ * other systems.
+ */
+export function linkNode() {
+  const link = join(PACKAGES, '.bin', 'node')
+  if (system === 'win' || existsSync(link) || !existsSync(pinnedNode(PACKAGES))) return
+  try {
+    symlinkSync(relative(dirname(link), pinnedNode(PACKAGES)), link)
+  } catch {
+    // Another start was faster, or this account may not write here and starts without it.
+  }
 }
 
 export function runs(node) {
