@@ -20,7 +20,8 @@ export async function loadShell(platform: Platform): Promise<Shell | undefined> 
     recordUncaughtErrors(logs.main)
     return new Shell(platform, logs, usageData)
   } catch (error) {
-    console.error(error)
+    // One with a cause was written for the person, who needs no stack trace.
+    console.error(error instanceof Error && error.cause ? error.message : error)
     application.exit(1)
     return undefined
   }

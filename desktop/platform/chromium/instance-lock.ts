@@ -1,13 +1,16 @@
 import { hash } from 'node:crypto'
 import { once } from 'node:events'
+import { accessSync, constants } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { ifMissing } from '../../../daemon/core/files/if-missing.ts'
 
 /** In bytes. macOS allows a socket's path no more, Linux a few more. */
 const MAX_SOCKET_PATH = 100
+
+const ADVICE = 'Name another place for your games in the variable BRIVALTO_DATA_DIR.'
 
 /**
  * One shell for a folder: the first listens on a local socket, and a later one knocks there. Resolves to the function
@@ -18,8 +21,7 @@ export async function takeInstanceLock(
   onKnock: () => void,
 ): Promise<(() => void) | undefined> {
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((cause: unknown) => {
-    const advice = 'Name another place for your games in the variable BRIVALTO_DATA_DIR.'
-    throw new Error(`Brivalto can’t create its folder ${folder}. ${advice}`, { cause })
+    throw new Error(`Brivalto can’t create its folder ${folder}. ${ADVICE}`, { cause })
   })
   const path = socketPath(folder)
   const server = createServer((visitor) => {
@@ -46,8 +48,10 @@ async function listens(server: Server, path: string) {
     await once(server.listen(path), 'listening')
     return true
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
-    return false
+    if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') return false
+    // With the socket elsewhere it would start, but the browser couldn't keep its profile on such a disk either.
+    const reason = `Brivalto can’t work in ${dirname(path)}, perhaps because its disk has the format FAT or exFAT.`
+    throw new Error(`${reason} ${ADVICE}`, { cause: error })
   }
 }
 
@@ -55,9 +59,19 @@ function socketPath(folder: string) {
   const name = `brivalto-${hash('sha256', folder).slice(0, 16)}`
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`
   const inside = join(folder, 'instance.sock')
-  return Buffer.byteLength(inside) <= MAX_SOCKET_PATH
-    ? inside
-    : join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), name)
+  if (Buffer.byteLength(inside) <= MAX_SOCKET_PATH) return inside
+  // After `su` it is still the other account's.
+  const runtimeFolder = process.env.XDG_RUNTIME_DIR ?? ''
+  return join(isWritable(runtimeFolder) ? runtimeFolder : tmpdir(), name)
+}
+
+function isWritable(folder: string) {
+  try {
+    accessSync(folder, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 async function knock(path: string) {
