@@ -50,8 +50,11 @@ function refuseOtherAccount() {
   if (process.env.SUDO_UID && !isOwn && script.length > 0 && purpose !== '--for-tests')
     fail('Start Brivalto without sudo, or your games would belong to another account.')
   if (!exists) return
+  // Earlier starts with sudo left this file to root, in a folder that stayed the person’s.
+  const profile = join(folder, 'shell', 'window-profile', 'Default', 'Preferences')
   try {
     accessSync(folder, constants.W_OK)
+    if (existsSync(profile)) accessSync(profile, constants.W_OK)
   } catch {
     fail(
       `Your account may not write to ${folder}, perhaps because Brivalto was once started with sudo. To change that: sudo chown -R "$(id -un)" "${ROOT}" "${folder}"`,
