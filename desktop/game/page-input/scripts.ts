@@ -9,7 +9,7 @@ export type TargetHelpers = ReturnType<typeof targetHelpers>
  * target, and "unreachable" for one that a person can't scroll to.
  */
 export async function targetPoint(
-  { findTarget, shownPoint, scrollToShow }: TargetHelpers,
+  { findTarget, shownPoint, isUnderBar, scrollToShow }: TargetHelpers,
   target: SemanticTarget,
 ): Promise<Point | 'unreachable' | null> {
   const element = findTarget(target)
@@ -17,7 +17,7 @@ export async function targetPoint(
   if (!element || !box?.width || !box.height) return null
 
   const shown = await shownPoint(element)
-  if (shown?.isCentre) return shown.point
+  if (shown?.isCentre && !isUnderBar(element, shown.point)) return shown.point
   scrollToShow(element)
   return (await shownPoint(element))?.point ?? 'unreachable'
 }
@@ -128,6 +128,28 @@ export function targetHelpers() {
     })
   }
 
+  /** Whether a click would press something that stays in place when the element scrolls, such as a fixed header. */
+  function isUnderBar(element: Element, point: Point) {
+    const [above, own] = [withParents(topmostAt(point)), withParents(element)]
+    if (above.includes(element)) return false
+    const isFixed = (box: Element) => /fixed|sticky/.test(getComputedStyle(box).position)
+    const scrolls = (box: Element) => /auto|scroll/.test(getComputedStyle(box).overflow)
+    return (
+      above.some((box) => !own.includes(box) && isFixed(box)) ||
+      own.some((box) => box !== element && !above.includes(box) && scrolls(box))
+    )
+  }
+
+  function topmostAt(point: Point, root: Document | ShadowRoot = document): Element | null {
+    const element = root.elementFromPoint(point.x, point.y)
+    const inner = element?.shadowRoot
+    return inner && inner !== root ? topmostAt(point, inner) : element
+  }
+
+  function withParents(element: Element | null): Element[] {
+    return element ? [element, ...withParents(parentOf(element))] : []
+  }
+
   /** Scrolls as a person could: what hides its overflow stays in place. */
   function scrollToShow(element: Element) {
     const root = document.documentElement
@@ -229,6 +251,7 @@ export function targetHelpers() {
     isVisible,
     findTarget,
     shownPoint,
+    isUnderBar,
     scrollToShow,
     clean,
     boxOf,

@@ -236,6 +236,8 @@ test('scrolls to what it clicks, as far as a person can', async () => {
         <div style="height: 200px; overflow: auto">${far(hit('Listed'))}</div>
         <div id="hidden" style="height: 100px; overflow: hidden">${far(hit('Hidden'))}</div>
         ${far(hit('Below'))}
+        <div style="position: absolute; top: 690px">${hit('Covered')}</div>
+        <footer style="position: fixed; bottom: 0; width: 100%; height: 50px"></footer>
         ${['127.0.0.1', 'localhost'].map((host) => `<iframe src="http://${host}:${request.socket.localPort}/${host}"></iframe>`).join('')}`),
     ...Object.fromEntries(
       ['127.0.0.1', 'localhost'].map((host) => [
@@ -246,7 +248,7 @@ test('scrolls to what it clicks, as far as a person can', async () => {
   })
   const game = await open()
   const click = (text: string): PlaytestAction => ({ type: 'click', target: { text } })
-  const names = ['Listed', 'Below', '127.0.0.1', 'localhost']
+  const names = ['Covered', 'Listed', 'Below', '127.0.0.1', 'localhost']
   await act(game, ...names.map(click))
   await expect(act(game, click('Hidden'))).rejects.toThrow('outside the visible part')
   await expect(act(game, { type: 'touch', x: 100, y: 720 })).rejects.toThrow('outside the visible')
