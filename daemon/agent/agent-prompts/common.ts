@@ -26,7 +26,7 @@ export const COMMON_AGENT_INSTRUCTIONS = [
 ]
 
 export const ASSET_CANVAS_INSTRUCTIONS = [
-  'This workspace is an asset production canvas. Its documents describe creative briefs, prompts and asset requirements; find boards and nodes with `canvas_read`. It has no game runtime and no main game design document: create no game loop or game runtime unless the user asks for one.',
+  'This workspace is an asset production canvas. Its documents describe creative briefs, prompts and asset requirements; find boards and nodes with `canvas_read`. It has no game runtime and no main game design document: create no game loop or game runtime unless the user asks for one. The user cannot play a game in this kind of project: when they want one, say that a new project of the type "Web game" is the place for it.',
 ]
 
 export const PLUGIN_WORKSPACE_INSTRUCTIONS = [
