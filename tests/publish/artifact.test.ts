@@ -397,6 +397,18 @@ describe('building', () => {
     const { file } = await artifacts.create(project)
     expect(String(await unzip('-p', file, 'index.html'))).toMatch(/src="\.\/assets\/index-/)
 
+    const elsewhere = (outDir: string) =>
+      writeFile(
+        join(project.workspacePath, 'vite.config.js'),
+        `export default { build: { outDir: '${outDir}' } }`,
+      )
+    await elsewhere('docs')
+    await appendFile(join(project.workspacePath, 'index.html'), 'Level two')
+    const moved = await artifacts.create(project)
+    expect(String(await unzip('-p', moved.file, 'index.html'))).toContain('Level two')
+    await elsewhere(await temporaryFolder())
+    await expect(artifacts.build(project)).rejects.toMatchObject({ code: 'build_without_page' })
+
     await writeFile(join(project.workspacePath, 'src/main.ts'), 'const level: number = "one"')
     await expect(artifacts.build(project)).rejects.toMatchObject({
       code: 'build_failed',

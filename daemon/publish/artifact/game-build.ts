@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import type { ProjectPackageManager } from '#shared/core/contracts.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { withCode } from '#shared/core/known-errors.ts'
-import { isRecord, ownEntry } from '#shared/core/record.ts'
+import { asRecord, isRecord, ownEntry } from '#shared/core/record.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { isWebRuntimeProjectType } from '#shared/projects/project-runtime.ts'
 import { readProjectText } from '../../core/files/bounded-read.ts'
@@ -32,6 +32,7 @@ import {
   isFileServer,
   isNonServerDevCommand,
   isPageTool,
+  startedPrograms,
   startupScriptName,
 } from '../../projects/package-scripts.ts'
 import { resolveStartupDirectory } from '../../projects/startup-folder.ts'
@@ -74,7 +75,8 @@ export class GameBuilds {
     if (isPlayedAsItIs(manifest, project) && (await hasPage(source))) return source
     if (!manifest)
       throw withCode('no_web_build', new PublishError('Project has no build script or static index.html yet'))
-    const script = isRecord(manifest.scripts) && manifest.scripts.build
+    const scripts = asRecord(manifest.scripts)
+    const script = scripts.build
     if (typeof script !== 'string' || !script.trim())
       throw withCode(
         'build_script_missing',
@@ -95,10 +97,17 @@ export class GameBuilds {
         })
     }
     const args = packageManagerRunArguments(manager, 'build', await buildScriptArguments(script, source))
+    const earlier = await lastPage(source)
     const startedAt = Date.now()
     await run(args, source)
-    const output = (await builtOutput(source)) ?? (await newOutput(source, startedAt))
+    const last = await lastPage(source)
+    // Vite always writes its page. One that it left alone is from when it built into that folder.
+    const isVite = runsViteBuild(script, scripts)
+    const isOld = isVite && last?.ctimeMs === earlier?.ctimeMs && last?.mtimeMs === earlier?.mtimeMs
+    if (last && !isOld) return last.folder
+    const output = await newOutput(source, startedAt, isVite)
     if (output) return output
+    if (last) throw withoutPage()
     const packageFolder = await builtPackage(source, startedAt)
     // Built by its own script, the page gets addresses for the folder from which it is served.
     if (packageFolder) return this.build(project, packageFolder, signal)
@@ -106,10 +115,7 @@ export class GameBuilds {
     if (isServedAsItIs(manifest, project) && (await hasPage(source))) return source
     const unchanged = await unchangedOutput(source)
     if (unchanged) return unchanged
-    throw withCode(
-      'build_without_page',
-      new PublishError('Build completed but did not produce a static index.html in dist, build, or out'),
-    )
+    throw withoutPage()
   }
 
   /** Ends every running install and build, and starts no more. */
@@ -177,6 +183,18 @@ async function buildScriptArguments(script: string, source: string): Promise<str
   return ['--base=./']
 }
 
+function runsViteBuild(script: string, scripts: Record<string, unknown>) {
+  // Vue's template starts it as `run-p type-check "build-only {@}"`.
+  return startedPrograms(script, scripts).some((words) =>
+    /\bvite(?:\.js)? build\b/.test([ownEntry(scripts, words[0]!), ...words].join(' ')),
+  )
+}
+
+function withoutPage() {
+  const message = 'Build completed but did not produce a static index.html in dist, build, or out'
+  return withCode('build_without_page', new PublishError(message))
+}
+
 function timedOut(manager: ProjectPackageManager, args: string[]) {
   const command = [packageManagerCommand(manager), ...args].join(' ')
   return withCode(
@@ -222,25 +240,32 @@ export async function readPackageJson(folder: string): Promise<Record<string, un
  * builds ago, since many tools write only what has changed.
  */
 export async function builtOutput(source: string): Promise<string | undefined> {
-  let latest: { folder: string; time: number } | undefined
+  return (await lastPage(source))?.folder
+}
+
+async function lastPage(source: string) {
+  let latest: { folder: string; ctimeMs: number; mtimeMs: number } | undefined
   for (const name of OUTPUT_FOLDERS) {
     const folder = join(source, name)
     if (!(await hasOwnPage(source, folder))) continue
-    const { ctimeMs: time } = await stat(join(folder, 'index.html'))
-    if (!latest || time > latest.time) latest = { folder, time }
+    const { ctimeMs, mtimeMs } = await stat(join(folder, 'index.html'))
+    if (!latest || ctimeMs > latest.ctimeMs) latest = { folder, ctimeMs, mtimeMs }
   }
-  return latest?.folder
+  return latest
 }
 
-/** A folder that the script has just written its page to, or the files of a page in "public". */
-async function newOutput(source: string, startedAt: number): Promise<string | undefined> {
+/** A folder that the script has just written its page to, or the files of a page that somebody keeps there. */
+async function newOutput(source: string, startedAt: number, isVite: boolean): Promise<string | undefined> {
   const isNew = async (path: string) => (await stat(join(source, path))).ctimeMs >= startedAt
   const pages: string[] = []
-  for await (const page of glob(DEEPER_PAGES, { cwd: source })) if (await isNew(page)) pages.push(page)
+  const places = isVite ? [...DEEPER_PAGES, '*/index.html'] : DEEPER_PAGES
+  for await (const page of glob(places, { cwd: source })) if (await isNew(page)) pages.push(page)
   if (pages.length > 0) return commonFolder(source, pages)
-  if (!(await hasOwnPage(source, join(source, 'public')))) return undefined
-  for await (const file of glob('public/**', { cwd: source }))
-    if (await isNew(file)) return join(source, 'public')
+  for (const name of [...OUTPUT_FOLDERS, 'public']) {
+    if (!(await hasOwnPage(source, join(source, name)))) continue
+    for await (const file of glob(`${name}/**`, { cwd: source }))
+      if (await isNew(file)) return join(source, name)
+  }
   return undefined
 }
 
