@@ -43,13 +43,16 @@ export function isNonServerDevCommand(commandLine: string): boolean {
 
 /** Only serves the files of a folder, as the preview does by itself. */
 export function isFileServer(command: string): boolean {
-  const reloadsPages = /^(?:live-server|lite-server|five-server|browser-sync)\b/.test(launched(command))
+  const reloadsPages = /^(?:live-server|lite-server|five-server|browser-sync)(?![\w.-])/.test(
+    launched(command),
+  )
   return reloadsPages || isPlainFileServer(command)
 }
 
 /** A file server whose pages must be loaded again when a file has changed. */
 export function isPlainFileServer(command: string): boolean {
-  return /^(?:serve|http-server|sirv)\b(?!\.)|^py\S*(?:\s+-\S+)*?\s+-m\s+http\.server\b/.test(
+  // Also "http-server-spa" and "sirv-cli", but not a script of the game's own such as "serve-local.sh".
+  return /^(?:serve|http-server|sirv)(?:-[\w-]+)?(?![\w.-])|^py\S*(?:\s+-\S+)*?\s+-m\s+http\.server\b/.test(
     launched(command),
   )
 }

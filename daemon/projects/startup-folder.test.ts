@@ -59,12 +59,12 @@ test.each([
     name: 'another script that starts a server',
     files: {
       'index.html': '',
-      'package.json': '{"scripts":{"dev":"vite build","start":"","serve":"./serve.sh"}}',
+      'package.json': '{"scripts":{"dev":"vite build","start":"","serve":"./serve-local.sh"}}',
     },
     status: {
       mode: 'script',
       runnable: true,
-      script: './serve.sh',
+      script: './serve-local.sh',
       scriptName: 'serve',
       orServesFiles: true,
     },
