@@ -598,16 +598,22 @@ describe('building', () => {
     ['<script src="node_modules/three/three.js"></script>', ''],
     ['<script type="importmap">{"imports":{"three":"./node_modules/three/three.js"}}</script>', ''],
     ['<script src="game.js">', 'import "./node_modules/three/three.js"'],
+    ['<script src="./js/start.js">', 'import "./node_modules/three/three.js"'],
   ])('is refused where the page loads a package: %s %s', async (html, code) => {
-    const project = await game({ 'index.html': html, 'game.js': code, 'node_modules/three/three.js': '' })
+    const project = await game({
+      'index.html': html,
+      'js/start.js': 'import "../game.js"',
+      'game.js': code,
+      'node_modules/three/three.js': '',
+    })
     await expect((await builder()).build(project)).rejects.toMatchObject({ code: 'build_needs_package' })
   })
 
   test('leaves alone what only tests and comments load from packages', async () => {
     const project = await game({
-      'index.html': '<script src="game.js"></script>',
+      'index.html': '<script src="game.js"></script><a href="index.html">Again</a>',
       'game.js': '// import "./node_modules/three/three.js"',
-      'test.html': '<script src="node_modules/mocha/mocha.js"></script>',
+      'test/index.html': '<script src="../node_modules/mocha/mocha.js"></script>',
       'game.test.js': 'import "./node_modules/chai/chai.js"',
     })
     await (await builder()).build(project)

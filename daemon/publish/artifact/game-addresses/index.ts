@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, join, posix } from 'node:path'
 import Type from 'typebox'
 import { jsonCheck } from '#shared/core/json-check.ts'
 import { GAME_TUNING_FILES } from '#shared/preview/game-tuning.ts'
@@ -83,6 +83,7 @@ const COMMENT = /<!--[^]*?-->|^\s*(?:\/\/.*|\/\*[^]*?\*\/)/gm
 /** In a page, or where code imports it. */
 const PACKAGE_IN_PAGE = /["'=(]\s*((?:\.{0,2}\/)*node_modules\/[^"'\s>)]+\.\w+)/
 const IMPORTED_PACKAGE = /(?:\bfrom\s*|\bimport\s*\(?\s*)["']((?:\.{0,2}\/)+node_modules\/[^"']+\.\w+)/
+const NAMED_FILE = /(?<=["'`=(])[^\n"'`=()<>]+\.(?:html?|m?js)\b/gi
 /** SvelteKit's first module at the root. Its early versions keep the place of their routes in the code. */
 const SVELTEKIT_START = /["'](\/[^"']*\/immutable\/(?:entry\/)?start[.-][^"']*)["']/
 const SVELTEKIT_PLACE = /\b__sveltekit_\w+\s*=\s*\{[^}]*\bbase:/
@@ -158,8 +159,15 @@ function findNeededPackage(pages: TextFile[], code: TextFile[]): string | undefi
   const files = [...pages, ...code]
   if (!files.some(packageIn)) return undefined
   const loaded = new Set(pages.filter(({ path }) => path === 'index.html'))
-  for (const { text } of loaded)
-    for (const file of files) if (text.includes(basename(file.path))) loaded.add(file)
+  for (const { path, text } of loaded) {
+    // Imports count from the file itself, what code hands to the browser from its page.
+    const froms = ['', posix.dirname(path)]
+    const named = text
+      .matchAll(NAMED_FILE)
+      .flatMap(([address]) => froms.map((from) => posix.join('/', from, fileName(address)).slice(1)))
+    const paths = new Set(named)
+    for (const file of files) if (paths.has(file.path)) loaded.add(file)
+  }
   return Array.from(loaded, packageIn).find((found) => found !== undefined)
 }
 
