@@ -155,13 +155,18 @@ test('a game finds its files in a folder, however it makes their addresses', asy
 test('a router finds the base of its page in a folder', async () => {
   const { page, exported, open } = await playInFolders()
   const game = {
-    'index.html': '<base href="/"><script src="game.js"></script>',
+    'index.html':
+      '<base href="/"><script>__remixContext = {"basename":"/"}</script><script src="game.js"></script>',
     'game.js': `const routes = [{ path: '/' }]
       const base = document.querySelector('base').getAttribute('href')
       document.title = new URL(base, location).href === new URL('.', location).href ? 'found' : base`,
   }
   await open(await exported(await folderWith(game)))
   expect(await page.title()).toBe('found')
+  for (const address of ['.', 'index.html']) {
+    await page.goto(new URL(address, page.url()).href)
+    expect(await page.evaluate('__remixContext.basename === location.pathname')).toBe(true)
+  }
 })
 
 test('a game that was built for a folder of its own also plays in another, and once it was brought back', async () => {

@@ -30,6 +30,8 @@ const NEXT_PAGE =
 
 /** The folder from which SvelteKit's router counts its routes. A single-page build names the root of its server. */
 const SVELTEKIT_BASE = /(?<=\b__sveltekit_\w+\s*=\s*\{[^}]*?\bbase:\s*)"[^"]*"/g
+/** The same of React Router and Remix, which also take "index.html" for it, as sites for games open the page. */
+const REACT_ROUTER_BASE = /(?<=\b__(?:reactRouter|remix)Context\s*=\s*\{[^}]*?"basename":\s*)"[^"]*"/g
 
 const UP = String.raw`(?:(?:\.\.?/)*\.\.)?`
 const IMPORT = String.raw`(?<![.@\w$])(?:(?:from|import)\s*|import\(\s*)`
@@ -100,10 +102,10 @@ export function relativePage(text: string, path: string, place: GamePlace, chang
     if (!tag) return inTag(part)
     if (kind!.toLowerCase() === 'style') return inTag(tag) + relativeStyle(content, from, place)
     if (/\btype\s*=\s*["']?importmap/i.test(tag)) return tag + content.replace(/(?<=")[./][^"]*/g, relative)
-    const code = content.replace(
-      SVELTEKIT_BASE,
-      `new URL('${topFrom(path)}', location).pathname.slice(0, -1)`,
-    )
+    const up = topFrom(path).replace(/^\.\/$/, '')
+    const code = content
+      .replace(SVELTEKIT_BASE, `new URL('${topFrom(path)}', location).pathname.slice(0, -1)`)
+      .replace(REACT_ROUTER_BASE, `/.*\\/(index\\.html$)?/.exec(new URL('${up}', location).pathname)[0]`)
     return inTag(tag) + relativeCode(code, from, place)
   })
   return relativeNextPages(page, from, place)
