@@ -37,6 +37,11 @@ export async function saveServiceDownload(
   return result.status === 'saved' ? { missing: missingText(result.leftOut) } : undefined
 }
 
+/** Without the shell's dialog the browser chooses the place, and no toolbar shows the download. */
+export function savesToDownloads(): boolean {
+  return !desktopBridge()?.saveServiceDownload
+}
+
 /** A sentence about what a copy of a project lacks; `undefined` for a whole copy. */
 export function missingText(leftOut: string | undefined): string | undefined {
   return leftOut ? t('api.leftOut', { paths: leftOut }) : undefined

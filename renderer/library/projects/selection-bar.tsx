@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
+import { savesToDownloads } from '../../client/downloads.ts'
 import { canRemoveProjectOnDesktop, deleteProject } from '../../client/requests/projects.ts'
 import { t } from '../../i18n/translate.ts'
 import { CloseIcon, DownloadIcon, TrashIcon } from '../../ui/icons/icon-set.tsx'
@@ -44,7 +45,10 @@ export function useBulkActions(reload: () => void) {
     setProgress(undefined)
     const [success, failure] =
       kind === 'export'
-        ? ['projects.exportedMany', 'projects.exportFailed']
+        ? [
+            savesToDownloads() ? 'projects.exportedToDownloads' : 'projects.exportedMany',
+            'projects.exportFailed',
+          ]
         : ['projects.removedMany', 'projects.removeFailed']
     if (worked > 0) toast({ title: t(success, { count: worked }), tone: 'success' })
     if (failed.length > 0) {

@@ -50,6 +50,14 @@ addTexts({
     removingProgress: ['Removing {{done}} of {{total}}', '正在移除 {{done}}/{{total}}'],
     exportedMany_one: ['Exported {{count}} project', '已导出 {{count}} 个项目'],
     exportedMany_other: ['Exported {{count}} projects', '已导出 {{count}} 个项目'],
+    exportedToDownloads_one: [
+      'Exported {{count}} project to your downloads',
+      '已将 {{count}} 个项目导出到下载文件夹',
+    ],
+    exportedToDownloads_other: [
+      'Exported {{count}} projects to your downloads',
+      '已将 {{count}} 个项目导出到下载文件夹',
+    ],
     exportFailed: ['Couldn’t export {{names}}', '无法导出{{names}}'],
     removedMany_one: ['Removed {{count}} project', '已移除 {{count}} 个项目'],
     removedMany_other: ['Removed {{count}} projects', '已移除 {{count}} 个项目'],

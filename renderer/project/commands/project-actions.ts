@@ -1,7 +1,7 @@
 import type { PublishContents } from '#shared/publish/published-game.ts'
 import { ApiError } from '../../client/api-error.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
-import { saveServiceDownload } from '../../client/downloads.ts'
+import { saveServiceDownload, savesToDownloads } from '../../client/downloads.ts'
 import { projectName } from '../../client/project-name.ts'
 import { stopPluginCommand } from '../../client/requests/plugin-pages.ts'
 import { startPreview, stopPreview } from '../../client/requests/preview.ts'
@@ -38,7 +38,8 @@ export async function exportProject(projectWindow: ProjectWindow, kind: 'project
     )
     if (!saved) return
     // The application's window shows no downloads of its own.
-    const toast = { title: t('workspace.exported', { fileName }), tone: 'success' } as const
+    const title = savesToDownloads() ? 'workspace.exportedToDownloads' : 'workspace.exported'
+    const toast = { title: t(title, { fileName }), tone: 'success' } as const
     const { missing } = saved
     if (missing)
       return projectWindow.host.toast({ ...toast, description: missing, tone: 'warning', stays: true })

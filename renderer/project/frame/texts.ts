@@ -14,6 +14,7 @@ addTexts({
   workspace: {
     exporting: ['Exporting “{{fileName}}”…', '正在导出“{{fileName}}”…'],
     exported: ['Exported “{{fileName}}”', '已导出“{{fileName}}”'],
+    exportedToDownloads: ['Exported “{{fileName}}” to your downloads', '已将“{{fileName}}”导出到下载文件夹'],
     buildFailed: ['The web build failed', '网页版构建失败'],
     cancelExport: ['Cancel the export', '取消导出'],
     cancelPublishing: ['Cancel publishing', '取消发布'],

@@ -1,6 +1,6 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
-import { saveServiceDownload } from '../../client/downloads.ts'
+import { saveServiceDownload, savesToDownloads } from '../../client/downloads.ts'
 import { cleanBridgeError } from '../../client/requests/projects.ts'
 import { useAction } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
@@ -41,8 +41,8 @@ export function useProjectActionsMenu(
   const exportZip = () =>
     void action.run(async () => {
       const { name } = project
-      if (await exportProjectZip(project))
-        toast({ title: t('projectCard.exportedName', { name }), tone: 'success' })
+      const title = savesToDownloads() ? 'projectCard.exportedToDownloads' : 'projectCard.exportedName'
+      if (await exportProjectZip(project)) toast({ title: t(title, { name }), tone: 'success' })
     }, 'export')
   const items = actions && [
     { label: t('projectCard.openItem'), onSelect: open },

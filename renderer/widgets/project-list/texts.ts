@@ -22,6 +22,7 @@ addTexts({
     exporting: ['Exporting…', '正在导出…'],
     exportingName: ['Exporting “{{name}}”…', '正在导出“{{name}}”…'],
     exportedName: ['Exported “{{name}}”', '已导出“{{name}}”'],
+    exportedToDownloads: ['Exported “{{name}}” to your downloads', '已将“{{name}}”导出到下载文件夹'],
     duplicatingName: ['Duplicating “{{name}}”…', '正在复制“{{name}}”…'],
     duplicatedName: ['Duplicated “{{name}}”', '已复制“{{name}}”'],
     remove: ['Remove', '移除'],

@@ -219,7 +219,7 @@ async function playTogether({ model }: Day, ada: Ada) {
 async function exportTheGame({ home }: Day, ada: Ada) {
   await ada.press('Publish')
   await ada.press('Export web build')
-  await ada.sees('Exported “Star Catcher (web build).zip”')
+  await ada.sees('Exported “Star Catcher (web build).zip” to your downloads')
   const path = join(home, 'Downloads', 'Star Catcher (web build).zip')
   await expect.poll(() => existsSync(path)).toBe(true) // the browser moves it there when it is whole
   const files = await unzip(await readFile(path))
