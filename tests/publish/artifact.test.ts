@@ -425,8 +425,7 @@ describe('building', () => {
         '<script>let src = "/art/a.png"; import("/js/a.js")</script><style>b{background:url(/art/a.png)}</style>',
         '<img src=/art/a.png srcset="/art/a.png, /art/a.png 2x"><img src="/my fox.png"><a href="/">Home</a><a href="/art">Route</a>',
       ].join(''),
-      'sub/page.html':
-        '<html><base href="/"><img src="/art/a.png"><script>__sveltekit_x = { base: "" }</script>',
+      'sub/page.html': '<html><base href="/"><img src="/art/a.png">',
       'art/a.png': '',
       'my fox.png': '',
       'js/a.js': 'import "/js/b.js"; Sprite.from("/art/a.png")',
@@ -446,10 +445,7 @@ describe('building', () => {
       ].join(''),
     )
     expect(await read('sub/page.html')).toBe(
-      [
-        '<script src="../brivalto-addresses.js"></script><html><base href="../"><img src="./art/a.png">',
-        `<script>__sveltekit_x = { base: new URL('../', location).pathname.slice(0, -1) }</script>`,
-      ].join(''),
+      '<script src="../brivalto-addresses.js"></script><html><base href="../"><img src="./art/a.png">',
     )
     expect(await read('js/a.js')).toBe('import "../js/b.js"; Sprite.from("/art/a.png")')
     expect(await read('js/b.js')).toBe('fetch("." + "/art/a.png"), fetch("/api/art")')

@@ -154,18 +154,26 @@ test('a game finds its files in a folder, however it makes their addresses', asy
 
 test('a router finds the base of its page in a folder', async () => {
   const { page, exported, open } = await playInFolders()
+  const routers = `<script>__remixContext = {"basename":"/"}; __sveltekit_x = { base: "" }</script>`
   const game = {
-    'index.html':
-      '<base href="/"><script>__remixContext = {"basename":"/"}</script><script src="game.js"></script>',
+    'index.html': `<base href="/">${routers}<script src="game.js"></script>`,
+    'levels/index.html': routers,
     'game.js': `const routes = [{ path: '/' }]
       const base = document.querySelector('base').getAttribute('href')
       document.title = new URL(base, location).href === new URL('.', location).href ? 'found' : base`,
   }
   await open(await exported(await folderWith(game)))
   expect(await page.title()).toBe('found')
-  for (const address of ['.', 'index.html']) {
-    await page.goto(new URL(address, page.url()).href)
-    expect(await page.evaluate('__remixContext.basename === location.pathname')).toBe(true)
+  const { pathname: folder } = new URL(page.url())
+  for (const [address, base] of [
+    [folder, folder],
+    [`${folder}index.html`, `${folder}index.html`],
+    [`${folder}levels/`, folder],
+  ]) {
+    await page.goto(new URL(address!, page.url()).href)
+    expect(await page.evaluate('__remixContext.basename')).toBe(base)
+    expect(await page.evaluate('__sveltekit_x.base + "/"')).toBe(folder)
+    expect(await page.evaluate('location.pathname')).not.toContain('index.html')
   }
 })
 

@@ -30,7 +30,7 @@ const NEXT_PAGE =
 
 /** The folder from which SvelteKit's router counts its routes. A single-page build names the root of its server. */
 const SVELTEKIT_BASE = /(?<=\b__sveltekit_\w+\s*=\s*\{[^}]*?\bbase:\s*)"[^"]*"/g
-/** The same of React Router and Remix, which also take "index.html" for it, as sites for games open the page. */
+/** The same of React Router and Remix. */
 const REACT_ROUTER_BASE = /(?<=\b__(?:reactRouter|remix)Context\s*=\s*\{[^}]*?"basename":\s*)"[^"]*"/g
 
 const UP = String.raw`(?:(?:\.\.?/)*\.\.)?`
@@ -102,13 +102,21 @@ export function relativePage(text: string, path: string, place: GamePlace, chang
     if (!tag) return inTag(part)
     if (kind!.toLowerCase() === 'style') return inTag(tag) + relativeStyle(content, from, place)
     if (/\btype\s*=\s*["']?importmap/i.test(tag)) return tag + content.replace(/(?<=")[./][^"]*/g, relative)
-    const up = topFrom(path).replace(/^\.\/$/, '')
-    const code = content
-      .replace(SVELTEKIT_BASE, `new URL('${topFrom(path)}', location).pathname.slice(0, -1)`)
-      .replace(REACT_ROUTER_BASE, `/.*\\/(index\\.html$)?/.exec(new URL('${up}', location).pathname)[0]`)
-    return inTag(tag) + relativeCode(code, from, place)
+    return inTag(tag) + relativeCode(withRouterBase(content, path), from, place)
   })
   return relativeNextPages(page, from, place)
+}
+
+/**
+ * Sites for games open "index.html" by its name, which is no route. React Router can begin there. SvelteKit also finds
+ * pictures by its base, so the name leaves the address.
+ */
+function withRouterBase(code: string, path: string) {
+  const page = topFrom(path).replace(/^\.\/$/, '')
+  const dropName = `history.replaceState(history.state, '', location.href.replace(/\\bindex\\.html(?=$|[?#])/, ''))`
+  return code
+    .replace(REACT_ROUTER_BASE, `/.*\\/(index\\.html$)?/.exec(new URL('${page}', location).pathname)[0]`)
+    .replace(SVELTEKIT_BASE, `(${dropName}, new URL('${topFrom(path)}', location).pathname.slice(0, -1))`)
 }
 
 /** The addresses that `relativePage` has changed in a page's tags, each with what the page had. */
