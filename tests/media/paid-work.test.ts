@@ -218,10 +218,11 @@ test('an order whose answer is lost is said to have perhaps arrived', async () =
 })
 
 test.each([
-  { refusals: [401], orders: 1 },
-  { refusals: [401, 401], orders: 2 },
+  { refusals: [401, 401, 401], orders: 1 }, // a key that was withdrawn
+  { refusals: [404], orders: 1 },
+  { refusals: [404, 404], orders: 2 },
 ])(
-  'a film that its vendor refuses to show $refusals.length times is ordered $orders times',
+  'a film that its vendor refuses to show with $refusals is ordered $orders times',
   async ({ refusals, orders }) => {
     const { vendor, generate } = await startBoard()
     vendor.answer(STATUS, ...refusals)

@@ -9,6 +9,8 @@ import { startGeneration } from '../../../tests/support/canvas/generation-fixtur
 import { makeGlb } from '../../../tests/support/media/glb.ts'
 import { untilAborted } from '../../core/until-aborted.ts'
 import { readMediaJobs, writeMediaJob } from '../../media/jobs/media-jobs.ts'
+import { Model3DGenerationError } from '../../media/media-error.ts'
+import type { Model3DGenerationInput } from '../../media/model3d/model3d.ts'
 import type { ToolRequest } from '../../tools/runner/tool-request.ts'
 import { INTERRUPTED } from './job-history.ts'
 
@@ -486,13 +488,10 @@ test('a stopped picture that its plugin can take up is paid once, though it arri
   expect(order).toHaveBeenCalledTimes(1)
 })
 
-test('a node whose output lacks a part takes its order up again, once', async () => {
-  const { generation, at, models3D, workspace, finished } = await startBoard([
-    node('a', 'model-3d', {
-      operation: 'text',
-      prompt: 'A fox',
-      model: { provider: 'meshy', id: 'meshy-7.1' },
-    }),
+test('a node whose output lacks a part takes its order up again until it is whole, and its copy has no order', async () => {
+  const settings = { operation: 'text', prompt: 'A fox', model: { provider: 'meshy', id: 'meshy-7.1' } }
+  const { generation, newGeneration, id, at, models3D, workspace, finished, writeBoard } = await startBoard([
+    node('a', 'model-3d', settings),
   ])
   const bare = {
     bytes: await makeGlb(),
@@ -501,14 +500,51 @@ test('a node whose output lacks a part takes its order up again, once', async ()
   }
   models3D.generate.mockResolvedValueOnce(bare).mockResolvedValueOnce(bare)
   const error = bare.missing
-  for (const end of [{ error }, { error }, {}])
-    expect(await finished(await generation.generateNode(at('a'), { reuse: true }))).toMatchObject({
-      status: 'succeeded',
-      ...end,
-    })
+  const generate = async (nodeId: string) =>
+    finished(await generation.generateNode(at(nodeId), { reuse: true }))
+  expect(await generate('a')).toMatchObject({ status: 'succeeded', error })
+
+  const [shown] = await generation.nodes(id, 'main')
+  await writeBoard([shown!, { ...shown!, id: 'copy' }])
+  const errors = async () =>
+    (await generation.jobs(id, 'main')).map((job) => [job.context?.nodeId, job.error])
+  expect(await errors()).toEqual([
+    ['a', error],
+    ['copy', undefined],
+  ])
+  expect(await generate('copy')).toMatchObject({ status: 'succeeded' })
+  expect(models3D.generate).toHaveBeenCalledTimes(1)
+
+  expect(await generate('a')).toMatchObject({ status: 'succeeded', error })
+  expect(await generate('a')).not.toHaveProperty('error')
   expect(models3D.generate).toHaveBeenCalledTimes(3)
-  const [third, second, first] = (await readMediaJobs(workspace)).map(({ recoveryId }) => recoveryId)
-  expect([second === first, third === first]).toEqual([true, false])
+  const orders = new Set((await readMediaJobs(workspace)).map(({ recoveryId }) => recoveryId))
+  expect(orders.size).toBe(1)
+  expect((await newGeneration().jobs(id)).map((job) => job.error)).toEqual([undefined, undefined, undefined])
+})
+
+const failure = (fields: object) => Object.assign(new Model3DGenerationError('Failed', 502), fields)
+test.each([
+  {
+    end: 'a refusal for credit',
+    error: failure({ isUnfetched: true, errorCode: 'quota_exceeded' }),
+    orders: 1,
+  },
+  { end: 'a failure after a paid step', error: failure({ hasPaidSteps: true }), orders: 1 },
+  { end: 'a full disk', error: Object.assign(new Error('ENOSPC: no space'), { code: 'ENOSPC' }), orders: 1 },
+  { end: 'a result that is gone', error: failure({ isUnfetched: true }), orders: 2 },
+])('after $end, twice, a node is on its order number $orders', async ({ error, orders }) => {
+  const { generation, at, models3D, workspace, finished } = await startBoard([
+    node('a', 'model-3d', { operation: 'text', prompt: 'A fox' }),
+  ])
+  const fail = async ({ execution }: Model3DGenerationInput) => {
+    await execution!.recorded('generate', '')
+    throw error
+  }
+  models3D.generate.mockImplementationOnce(fail).mockImplementationOnce(fail)
+  for (const status of ['failed', 'failed', 'succeeded'])
+    expect(await finished(await generation.generateNode(at('a')))).toMatchObject({ status })
+  expect(new Set((await readMediaJobs(workspace)).map(({ recoveryId }) => recoveryId)).size).toBe(orders)
 })
 
 test("a picture whose plugin can't take it up is not ordered again after a restart", async () => {

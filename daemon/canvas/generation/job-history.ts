@@ -97,13 +97,15 @@ export class JobHistory {
       const copied = node.data.assetId === undefined ? undefined : byAsset.get(node.data.assetId)
       const context = { projectId, boardId, nodeId: node.id }
       return (
-        byNode.get(node.id) ?? (copied ? { ...copied, context, upstream: copiedUpstream(copied, node) } : [])
+        byNode.get(node.id) ??
+        (copied ? { ...asCopy(copied), context, upstream: copiedUpstream(copied, node) } : [])
       )
     })
   }
 
   /** Takes in what another project's node ran. It belongs to no node here, and tells what its output was made from. */
-  async adopt({ context: _context, recoveryId: _recovery, late: _late, ...job }: MediaJob): Promise<void> {
+  async adopt({ context: _context, recoveryId: _recovery, late: _late, ...made }: MediaJob): Promise<void> {
+    const job = asCopy(made)
     if (this.find(job.id)) return
     await this.save(job)
     const older = this.#jobs.findIndex(({ createdAt }) => createdAt < job.createdAt)
@@ -136,9 +138,17 @@ export function interrupt(job: MediaJob) {
   })
 }
 
-/** Whether the job says that generating again costs nothing, as it does while its order is there. */
+/** Whether the job says that generating again pays for nothing twice, as it does while its order is there. */
 export function promisesOrder({ known }: MediaJob): boolean {
-  return isOneOf<KnownErrorCode>(['order_stopped', 'order_waits', 'result_unstored'], known?.code)
+  return isOneOf<KnownErrorCode>(
+    ['order_stopped', 'order_waits', 'result_unstored', 'result_incomplete'],
+    known?.code,
+  )
+}
+
+/** What a job is to a copy of its node: it has the output, but not the order that adds what the output lacks. */
+export function asCopy({ error: _error, known: _known, ...made }: MediaJob): MediaJob {
+  return made
 }
 
 /** What a paid order is found by. */

@@ -12,7 +12,16 @@ import { CanvasError } from '../../projects/canvas-files.ts'
 import type { NodeAddress, StartOptions } from '../../tools/media-tools/canvas-run.ts'
 import type { ToolRunner } from '../../tools/runner/index.ts'
 import type { CanvasStore } from '../canvas-workspace/index.ts'
-import { interrupt, jobAssetId, JobHistory, orderedNode, promisesOrder, publicJob } from './job-history.ts'
+import { isRunnable } from './chain-plan.ts'
+import {
+  asCopy,
+  interrupt,
+  jobAssetId,
+  JobHistory,
+  orderedNode,
+  promisesOrder,
+  publicJob,
+} from './job-history.ts'
 import { movedNodeRevision, nodeReads } from './node-inputs.ts'
 import { boardsWithSameNode, hasNode, isDeleted, showOutput } from './node-outputs.ts'
 
@@ -261,7 +270,10 @@ export class CanvasRuns {
       const isKept =
         job.recoveryId && node && (await this.#needs.tools.claimOrder(job.recoveryId, project.id, node))
       if (isKept || !promisesOrder(job)) continue
-      interrupt(job)
+      if (job.status === 'succeeded') {
+        delete job.error
+        delete job.known
+      } else interrupt(job)
       await history.save(job).catch(this.#unsaved)
     }
     for (const job of this.#isClosed ? [] : history.running()) {
@@ -406,7 +418,8 @@ export function alreadyGenerating() {
 function missedOutput(job: MediaJob, { nodes }: CanvasBoard): NodeOutput | undefined {
   const assetId = jobAssetId(job)
   const node = nodes.find(({ id }) => id === job.context?.nodeId)
-  return assetId !== undefined && node ? { type: node.type, data: { assetId } } : undefined
+  if (assetId === undefined || !node || !isRunnable(node) || node.data.assetId) return undefined
+  return { type: node.type, data: { assetId } }
 }
 
 function isSameRequest(job: MediaJob, { job: { inputRevision, assetRevision }, plainRevision }: NodeRun) {
@@ -427,12 +440,13 @@ async function currentOutput(
   const job = history.jobs.find(
     (each) => each.status === 'succeeded' && run.isShown(each) && isSameRequest(each, run),
   )
-  if (!job || job.run?.missing) return undefined
-  // A source can change without changing the request. The output would otherwise count as stale for good.
+  if (!job) return undefined
   const isOwn = job.context?.boardId === node.boardId && job.context.nodeId === node.nodeId
+  if (isOwn && promisesOrder(job)) return undefined // it adds what the output lacks
+  // A source can change without changing the request. The output would otherwise count as stale for good.
   if (isOwn && JSON.stringify(job.upstream ?? {}) !== JSON.stringify(upstream)) {
     job.upstream = upstream
     await history.save(job)
   }
-  return { ...publicJob(job), context: node, reused: 'output' }
+  return { ...publicJob(isOwn ? job : asCopy(job)), context: node, reused: 'output' }
 }

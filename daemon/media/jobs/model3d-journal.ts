@@ -41,6 +41,8 @@ export interface Model3DJournal {
    * which is only computed to compare it.
    */
   recorded(stage: string, scope: string, input?: () => unknown): Promise<TaskCredentials | undefined>
+  /** Lets a stage be submitted anew, such as one whose task has failed. */
+  forget(stage: string): Promise<void>
 }
 
 /** One submission at a time for each record file, whichever journal makes it. */
@@ -85,6 +87,13 @@ export async function model3DJournal(
         const credentials = confirmedCredentials(recorded)
         maySubmit = true
         return credentials
+      })
+    },
+
+    async forget(stage) {
+      return turns.run(path, async () => {
+        const { [stage]: _forgotten, version: _version, ...stages } = await readRecord(path)
+        await writeRecord(path, stages)
       })
     },
   }

@@ -102,6 +102,10 @@ export function isUnfetched(error: unknown): boolean {
   return error instanceof MediaError && (error.isUnfetched ?? isUnfetched(error.cause))
 }
 
+export function hasPaidSteps(error: unknown): boolean {
+  return error instanceof MediaError && (error.hasPaidSteps ?? hasPaidSteps(error.cause))
+}
+
 export function namingTaskIn<Failure extends MediaError>(
   failure: Failure,
   taskId: string | undefined,

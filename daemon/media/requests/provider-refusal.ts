@@ -1,5 +1,5 @@
 import type { AgentErrorCode } from '#shared/agent/agent-error.ts'
-import { trimmedText } from '#shared/core/outside-values.ts'
+import { isOneOf, trimmedText } from '#shared/core/outside-values.ts'
 import { asRecord, isRecord } from '#shared/core/record.ts'
 import { normalizeAgentError } from '../../agent/agent-errors/index.ts'
 import { MediaError, refusalStatus } from '../media-error.ts'
@@ -47,6 +47,11 @@ export function refusalCode(error: unknown): AgentErrorCode | undefined {
   for (let at = error; at instanceof Error; at = at.cause)
     if (at instanceof MediaError && at.errorCode) return at.errorCode
   return undefined
+}
+
+/** Whether the provider only wants credit or a valid key. The same order goes on once it has that. */
+export function wantsCreditOrKey(error: unknown): boolean {
+  return isOneOf(['quota_exceeded', 'authentication_failed'], refusalCode(error))
 }
 
 function refusalSentence({ error, message, detail, base_resp }: Record<string, unknown>) {

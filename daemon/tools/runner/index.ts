@@ -20,7 +20,8 @@ import { model3DJournal } from '../../media/jobs/model3d-journal.ts'
 import { MediaError, ToolRunError } from '../../media/media-error.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
 import { mayBeBilled } from '../../media/requests/bounded-answer.ts'
-import { isUnfetched, withStop } from '../../media/requests/paid-task.ts'
+import { hasPaidSteps, isUnfetched, withStop } from '../../media/requests/paid-task.ts'
+import { wantsCreditOrKey } from '../../media/requests/provider-refusal.ts'
 import { generateAudio, type AudioGenerator } from './audio-kind.ts'
 import { generateImages, removeBackground, type ImageGenerator } from './image-kinds.ts'
 import {
@@ -183,9 +184,10 @@ export class ToolRunner {
       if (error instanceof UnstoredResultError && !(await this.#hasTask(order, recoveryId)))
         this.#unstored.set(recoveryId, { order: current(), content: error.content })
       else if (signal?.aborted && (await this.#isOrderLeft(recoveryId))) throw error
+      else if (goesOn(error, signal)) throw error
       else if (isUnfetched(error) && !stored?.isUnfetched && (await this.#hasTask(order, recoveryId)))
         await this.#orders.change(recoveryId, { isUnfetched: true })
-      else if (!goesOn(error, signal)) await this.#orders.remove(recoveryId)
+      else await this.#orders.remove(recoveryId)
       throw error
     }
   }
@@ -255,11 +257,12 @@ export class ToolRunner {
     return new Set(this.#orders.known().map(([, { projectId }]) => projectId))
   }
 
-  /** For an order whose result is in the project. One that lacks a part stays, so that the same request adds it, once. */
+  /** For an order whose result is in the project. One that lacks a part stays, so that the same request adds it. */
   async endOrder(recoveryId: string): Promise<void> {
     const order = await this.#orders.read(recoveryId)
-    if (!order?.run?.missing || order.isCompletion) return this.#orders.remove(recoveryId)
-    return this.#orders.write(recoveryId, { ...order, run: undefined, isCompletion: true })
+    if (!order?.run?.missing) return this.#orders.remove(recoveryId)
+    const { run: _run, isUnfetched: _unfetched, isStopped: _stopped, ...open } = order
+    return this.#orders.write(recoveryId, open)
   }
 
   /** For a project whose files are deleted. */
@@ -453,6 +456,7 @@ export class ToolRunner {
           execution.hasStage = true
           return stages.recorded(...stage)
         },
+        forget: (stage) => stages.forget(stage),
       },
       generatorFor: async (model, operation) =>
         (await model3DRecovery.forTask(model, operation, recoveryId)) ?? models3D,
@@ -510,12 +514,15 @@ function isPlugin(model: ModelRef | undefined) {
   return model?.provider.startsWith('plugin.') ?? false
 }
 
-/** The result still comes, or waits at the vendor for room on the disk or for its key. */
+/** The result still comes, or what is paid for waits at the vendor for room on the disk, for credit or for its key. */
 function goesOn(error: unknown, signal: AbortSignal | undefined) {
   return (
     signal?.reason instanceof GenerationShutdown ||
     error instanceof UnstoredResultError ||
-    error instanceof WaitingOrderError
+    error instanceof WaitingOrderError ||
+    isDiskFull(knownError(error)?.code) ||
+    hasPaidSteps(error) ||
+    (isUnfetched(error) && wantsCreditOrKey(error))
   )
 }
 

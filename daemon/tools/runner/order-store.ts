@@ -33,9 +33,7 @@ export interface Order {
   inputs?: Record<string, Omit<ProjectFile, 'absolutePath'> & { position: number }>
   /** Once the result is stored. It only has to reach the project. */
   run?: ToolRun
-  /** It only adds what an earlier result lacked. */
-  isCompletion?: true
-  /** It failed with its task at the vendor, such as with a key that was withdrawn. It is tried once more, then given up. */
+  /** It failed with its task at the vendor, such as when its file was gone. It is tried once more, then given up. */
   isUnfetched?: true
   /** The person stopped it while its vendor went on. A second "Stop" gives it up: it may hang. */
   isStopped?: true

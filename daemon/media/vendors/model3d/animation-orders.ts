@@ -1,8 +1,6 @@
 import { MediaError } from '../../media-error.ts'
 import { mergeAnimationClips } from '../../model3d/glb/index.ts'
 import type { GeneratedModel3D } from '../../model3d/model3d.ts'
-import { mayBeBilled } from '../../requests/bounded-answer.ts'
-import { isUnfetched } from '../../requests/paid-task.ts'
 import { GLB } from './request-checks.ts'
 import type { VendorRun } from './vendor-run.ts'
 
@@ -13,7 +11,7 @@ interface AnimatedModel {
 
 /**
  * Sends several orders for one rig, one after the other, and merges their clips. When one fails, nothing that was paid
- * for before it is lost: its job can be run again, and goes on from there.
+ * for before it is lost: its job can be run again, and orders only that one anew.
  */
 export async function animateInOrders(
   run: VendorRun,
@@ -25,9 +23,12 @@ export async function animateInOrders(
     try {
       models.push(await order())
     } catch (error) {
-      if (!(error instanceof MediaError) || isUnfetched(error)) throw error
+      if (!(error instanceof MediaError)) throw error
+      await run.reopenStage(error)
       if (models.length === 0) {
-        if (!mayBeBilled(error)) error.isUnfetched = true // keeps the job for its rig
+        // The rig may be at fault for a refusal. After a second one it is made anew, too.
+        if (error.statusCode === 400) error.isUnfetched = true
+        else error.hasPaidSteps = true
         throw error
       }
       missing = `Some animations are missing. Generate it again to add them: the others aren't paid for twice.\n${error.message}`

@@ -1,6 +1,5 @@
 // Orders that were paid for through Meshy's first API version, which ends on 14 March 2027. Once the last of them has
 // expired, in May 2027, this file can go.
-import { errorMessage } from '#shared/core/error-message.ts'
 import { remeshPolycount } from '#shared/media/model3d/model3d-operations.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
 import { MediaError } from '../../media-error.ts'
@@ -33,9 +32,9 @@ export async function finishFormer(
     return await orderTexture(run, taskId, { prompt: input.prompt, pbr })
   } catch (error) {
     signal?.throwIfAborted()
-    // The journal can't tell whether the texture was ordered, so the person must look.
-    if (error instanceof MediaError && error.statusCode === 409) throw error
-    const missing = `The model has no texture yet. Generate it again to add it: the model isn't paid for twice.\n${errorMessage(error)}`
+    if (!(error instanceof MediaError)) throw error
+    await run.reopenStage(error)
+    const missing = `The model has no texture yet. Generate it again to add it: the model isn't paid for twice.\n${error.message}`
     return { ...model, missing }
   }
 }

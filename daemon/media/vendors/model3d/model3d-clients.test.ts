@@ -455,6 +455,33 @@ test.each<[Native3DProvider, string, (number | string)[]]>([
   expect(paid().length - rigged).toBe(4) // one was refused
 })
 
+const RETARGET = 'POST /v3/animations/retarget'
+test.each<[string, line: string, refusals: Answer[]]>([
+  ['whose order got no answer', RETARGET, [502]],
+  ['whose task failed', 'GET /v3/tasks/task-4', [{ code: 0, data: { status: 'failed' } }]],
+  ['whose file is gone', 'GET /model/task-4', [404, 404]],
+])('a move %s is ordered anew, alone', async (_what, line, refusals) => {
+  const { server, animate, paid } = await setUp('tripo')
+  const execution = await newJournal()
+  const start = () => animate({ actionIds: ['preset:biped:idle', 'preset:biped:walk'], execution })
+  // Once the first move has its answer.
+  server.beforeAnswer((request) => {
+    if (request.line !== RETARGET) return
+    server.answer(line, ...refusals)
+    server.beforeAnswer(() => {})
+  })
+  for (const _refusal of refusals) {
+    const { bytes, missing } = await start()
+    expect([glbJson(bytes).animations!.length, missing]).toEqual([1, expect.stringContaining('are missing')])
+  }
+  expect(glbJson((await start()).bytes).animations).toHaveLength(2)
+  expect(paid().map(([path]) => path.replace('animations/', ''))).toEqual([
+    'rig-check',
+    'rig',
+    ...Array(3).fill('retarget'),
+  ])
+})
+
 describe('Hyper3D', () => {
   test('a generation and a retexture are one form each', async () => {
     const { generate, paid } = await setUp('hyper3d')

@@ -1,14 +1,14 @@
 import type { Model3DProtocol } from '#shared/media/model3d/model3d-operations.ts'
 import type { Model3DJournal, TaskCredentials } from '../../jobs/model3d-journal.ts'
 import { outlastingShutdown } from '../../jobs/submitted-once.ts'
-import type { Model3DGenerationError } from '../../media-error.ts'
+import type { MediaError, Model3DGenerationError } from '../../media-error.ts'
 import { sharedModelBuffer } from '../../model3d/glb/index.ts'
 import { checkedModel3D, MAX_MODEL_BYTES } from '../../model3d/model3d.ts'
 import { ifNoAnswer, type NoAnswerError } from '../../requests/bounded-answer.ts'
 import { downloadResult } from '../../requests/download.ts'
 import { sendKeyed, type KeyedRequest, type ProviderAnswer } from '../../requests/keyed-request.ts'
-import { namingTask, pollTask, untilAnswered } from '../../requests/paid-task.ts'
-import { withRefusalCode } from '../../requests/provider-refusal.ts'
+import { isUnfetched, namingTask, pollTask, untilAnswered } from '../../requests/paid-task.ts'
+import { wantsCreditOrKey, withRefusalCode } from '../../requests/provider-refusal.ts'
 import { pause } from '../../requests/throttle.ts'
 
 /** For one API request, sending its body included. A download has no limit of its own. */
@@ -54,6 +54,9 @@ interface RunOptions {
 export class VendorRun {
   readonly scope: string
   #options: RunOptions
+  #lastStage = ''
+  /** Whether this run has sent the last stage's request. */
+  #isSent = false
 
   constructor(options: RunOptions) {
     this.scope = options.scope
@@ -90,7 +93,22 @@ export class VendorRun {
   ): Promise<Credentials> {
     const { execution, signal } = this.#options
     signal?.throwIfAborted() // once the stage is marked, a cancel leaves it unconfirmed
-    return execution ? execution.submitted(stage, this.scope, input(), create) : create()
+    this.#lastStage = stage
+    this.#isSent = false
+    const send = () => {
+      this.#isSent = true
+      return create()
+    }
+    return execution ? execution.submitted(stage, this.scope, input(), send) : send()
+  }
+
+  /**
+   * After the last stage has failed: the next run orders it anew. A result that couldn't be fetched is tried once more
+   * before that, and again for as long as its key is refused.
+   */
+  async reopenStage(failure: MediaError): Promise<void> {
+    if (isUnfetched(failure) && (this.#isSent || wantsCreditOrKey(failure))) return
+    await this.#options.execution?.forget(this.#lastStage)
   }
 
   /** The credentials of a stage whose paid request an earlier version of the application sent, as `input` if given. */
