@@ -67,7 +67,7 @@ test('a kill leaves a running job interrupted', async () => {
 
   const restarted = await startTestService({ dataDirectory: service.dataDirectory })
   expect(await restarted.call('GET /projects/:projectId/canvas/jobs', { params })).toMatchObject([
-    { status: 'cancelled', error: 'Generation interrupted. Generate again to start a new request.' },
+    { status: 'cancelled', error: expect.stringContaining('may have received this order all the same') },
   ])
   expect(providers.paid()).toHaveLength(1)
 })

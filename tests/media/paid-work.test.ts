@@ -213,8 +213,10 @@ test('a group run orders nothing again in a project that was exported and import
 
 test('an order whose answer is lost is said to have perhaps arrived', async () => {
   const { vendor, generate } = await startBoard()
-  vendor.answer('POST /v1/images/generations', brokenOff)
-  expect((await generate('picture')).error).toContain('may have received this order all the same')
+  for (const answer of [brokenOff, 504, 524]) {
+    vendor.answer('POST /v1/images/generations', answer)
+    expect((await generate('picture')).error).toContain('may have received this order all the same')
+  }
 })
 
 test.each([

@@ -12,7 +12,7 @@ import { readMediaJobs, writeMediaJob } from '../../media/jobs/media-jobs.ts'
 import { Model3DGenerationError } from '../../media/media-error.ts'
 import type { Model3DGenerationInput } from '../../media/model3d/model3d.ts'
 import type { ToolRequest } from '../../tools/runner/tool-request.ts'
-import { INTERRUPTED } from './job-history.ts'
+import { INTERRUPTED_ORDER } from './job-history.ts'
 
 const GIVEN_UP =
   'This order was given up. The provider may still finish it and charge for it. Generating it again is a new order.'
@@ -558,7 +558,7 @@ test("a picture whose plugin can't take it up is not ordered again after a resta
   await generation.close()
   const next = newGeneration()
   await next.resume()
-  expect((await next.jobs(id))[0]).toMatchObject({ status: 'cancelled', error: INTERRUPTED })
+  expect((await next.jobs(id))[0]).toMatchObject({ status: 'cancelled', error: INTERRUPTED_ORDER })
   expect(images.generate).toHaveBeenCalledTimes(1)
 })
 
@@ -607,7 +607,7 @@ test('twenty jobs run at once; a cancel keeps its message, and closing interrupt
   await expect(generation.generateNode(at('n0'))).rejects.toThrow('Generation is shutting down')
   const stored = await newGeneration().jobs(id)
   expect(stored.map(({ status, error }) => `${status}: ${error}`).sort()).toEqual([
-    ...Array.from({ length: 19 }, () => `cancelled: ${INTERRUPTED}`),
+    ...Array.from({ length: 19 }, () => `cancelled: ${INTERRUPTED_ORDER}`),
     `cancelled: ${GIVEN_UP}`,
   ])
 })

@@ -6,12 +6,16 @@ import type { CanvasGenerationJob, MediaJob } from '#shared/media/media-job.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { pruneMediaJobs, readMediaJobs, writeMediaJob } from '../../media/jobs/media-jobs.ts'
 import type { NodeAddress } from '../../tools/media-tools/canvas-run.ts'
+import { LOST_ANSWER } from '../../tools/runner/index.ts'
 import type { OrderedNode } from '../../tools/runner/order-store.ts'
 import { openCanvasIndex } from '../canvas-workspace/creation.ts'
 import { isRunnable } from './chain-plan.ts'
 import { movedNodeRevision } from './node-inputs.ts'
 
-export const INTERRUPTED = 'Generation interrupted. Generate again to start a new request.'
+const INTERRUPTED = 'Generation interrupted. Generate again to start a new request.'
+export const INTERRUPTED_ORDER = `Generation interrupted. ${LOST_ANSWER}`
+/** Tools whose providers mostly answer an order with its result, so they finish it whoever still listens. */
+export const UNINTERRUPTED_TOOLS = ['generate-image', 'generate-audio']
 const MAX_TITLE_LENGTH = 200
 /** The id of a node that the interface made. An agent may give two boards a node "hero". */
 const UNIQUE_ID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
@@ -131,10 +135,11 @@ export class JobHistory {
 }
 
 export function interrupt(job: MediaJob) {
+  const isLost = job.status === 'running' && UNINTERRUPTED_TOOLS.includes(job.toolId)
   Object.assign(job, {
     status: 'cancelled',
-    error: INTERRUPTED,
-    known: { code: 'generation_interrupted' },
+    error: isLost ? INTERRUPTED_ORDER : INTERRUPTED,
+    known: { code: isLost ? 'order_unanswered' : 'generation_interrupted' },
   })
 }
 

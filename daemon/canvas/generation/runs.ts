@@ -21,6 +21,7 @@ import {
   orderedNode,
   promisesOrder,
   publicJob,
+  UNINTERRUPTED_TOOLS,
 } from './job-history.ts'
 import { movedNodeRevision, nodeReads } from './node-inputs.ts'
 import { boardsWithSameNode, hasNode, isDeleted, showOutput } from './node-outputs.ts'
@@ -28,8 +29,6 @@ import { boardsWithSameNode, hasNode, isDeleted, showOutput } from './node-outpu
 const MAX_RUNNING_JOBS = 20
 /** A title is mostly a whole prompt. */
 const MAX_NAMED_LENGTH = 60
-/** Tools whose providers mostly answer an order with its result, so they finish it whoever still listens. */
-const UNINTERRUPTED_TOOLS = ['generate-image', 'generate-audio']
 /** Tools whose providers offer no way to stop a task. */
 const UNSTOPPABLE_TOOLS = ['image-to-3d', 'animate-3d', 'remove-image-background']
 const STOPPED_WAITING = 'Stopped waiting locally. The provider task may still be running.'

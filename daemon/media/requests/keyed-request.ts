@@ -9,6 +9,8 @@ import { NoAnswerError, readAnswer, withinTimeout } from './bounded-answer.ts'
 import { throttleWait, waitOutThrottle } from './throttle.ts'
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024
+/** A gateway has stopped waiting. The provider behind it works on, and bills. */
+const GATEWAY_TIMEOUTS = [504, 524]
 
 /** Where a provider's requests go, and how they are signed. */
 export interface MediaConnection {
@@ -136,6 +138,10 @@ function exchange<Result>(
     const response = await keepingKeys(request)(url, init)
     if (redirect === 'error' && !response.ok && response.status < 400)
       throw new Error('The request was redirected')
+    if (body !== undefined && GATEWAY_TIMEOUTS.includes(response.status)) {
+      await response.body?.cancel()
+      throw new NoAnswerError(undefined, true)
+    }
     const mayWait = body !== undefined && !returnsThrottled && response.status === 429
     const waitMs = mayWait ? throttleWait(response, await response.clone().text(), waitedMs) : undefined
     return waitMs === undefined ? { result: await read(response, headers) } : { waitMs }

@@ -87,7 +87,7 @@ interface RunOptions {
   node?: OrderedNode
 }
 
-const LOST_ANSWER =
+export const LOST_ANSWER =
   'The provider may have received this order all the same; check it there before generating again.'
 
 /** What the log says of a generation. It never holds the prompt or another input. */
