@@ -135,7 +135,10 @@ export function madeResult(
   ignored: string[] = [],
 ) {
   const ignoredNote = ignored.length > 0 ? `\nNot applied by the selected model: ${ignored.join(', ')}.` : ''
-  const missingNote = run.missing ? `\n${run.missing}` : ''
+  const sameNode = canvas
+    ? '\nFor that, pass its nodeId and the same settings: a new node is a new order.'
+    : ''
+  const missingNote = run.missing ? `\n${run.missing}${sameNode}` : ''
   const placedNote = canvas
     ? `\nOn the canvas: board ${canvas.boardId}, node ${canvas.nodeId}, asset ${assetId}.`
     : ''

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import type { AudioCatalogModel } from '#shared/media/audio/audio-catalog.ts'
 import { node, nodeRef } from '../../../tests/support/canvas/canvas-boards.ts'
 import { startGeneration } from '../../../tests/support/canvas/generation-fixture.ts'
+import { makeGlb } from '../../../tests/support/media/glb.ts'
 import { createMediaTools } from '../../media/local/media-tools.ts'
 import { createAgentTools } from '../agent-tools/index.ts'
 import { CANCEL_GENERATION } from './canvas-run.ts'
@@ -124,10 +125,17 @@ test('sound, 3D, animation and background removal answer with what they made', a
   expect(await dataOf(remeshed)).toMatchObject({ params: { targetPolycount: 5000 } })
   expect(models3D.generate.mock.lastCall?.[0]).not.toHaveProperty('prompt')
 
-  const animate = async (input: object) =>
-    (await call('animate_3d_asset', { modelPath: 'hero.glb', model: TRIPO, ...input })).text
-  expect(await animate({})).toContain('with clips: Fall, Hurt, Idle, Jump, Run, Slash, Walk\n')
-  expect(await animate({ actions: ['walk', ' WALK '] })).toContain('with clips: Walk\n')
+  const animate = async (input: object) => {
+    const { text } = await call('animate_3d_asset', { modelPath: 'hero.glb', model: TRIPO, ...input })
+    return [text, models3D.animate.mock.lastCall![0].actionIds.join(' ').replaceAll('preset:biped:', '')]
+  }
+  const bytes = await makeGlb(['NlaTrack', 'NlaTrack_2'])
+  models3D.animate.mockResolvedValueOnce({ bytes, mediaType: 'model/gltf-binary' })
+  expect(await animate({})).toEqual([
+    expect.stringContaining('with clips: NlaTrack, NlaTrack_2\n'), // as the file names them
+    'fall hurt idle jump run slash walk',
+  ])
+  expect((await animate({ actions: ['walk', ' WALK '] }))[1]).toBe('walk')
 
   const cut = await call('remove_image_background', { sourcePath: 'hero.png', model: TRIPO })
   expect(cut.text).toContain(`Background removed: ${GENERATED}/Remove-background.png`)

@@ -156,7 +156,7 @@ function animate3DAsset(context: GenerationContext) {
       const { contentType } = await getWorkspaceMedia(project.workspacePath, input.modelPath)
       if (contentType !== 'model/gltf-binary') throw new Error('Only GLB models can be animated')
 
-      const { model, options, library, actionIds } = await chooseAnimation(context, input, signal)
+      const { model, options, actionIds } = await chooseAnimation(context, input, signal)
       const settings: NodeSettings<'animate-3d'> = async (reference, current) => {
         const heightMeters =
           input.heightMeters ?? current?.params.heightMeters ?? DEFAULT_CHARACTER_HEIGHT_METERS
@@ -170,12 +170,9 @@ function animate3DAsset(context: GenerationContext) {
         }
       }
       const made = await makeMedia('animate-3d', input, settings, signal)
-      const clips = actionIds.map((id) => library.find((action) => action.id === id)?.name ?? id)
-      return madeResult(
-        made,
-        'model',
-        `Animated 3D model saved to ${made.path} with clips: ${clips.join(', ')}`,
-      )
+      // By the names that a game plays them by, which aren't those of the library.
+      const clips = made.output.model3d?.animations?.join(', ') || 'none'
+      return madeResult(made, 'model', `Animated 3D model saved to ${made.path} with clips: ${clips}`)
     },
   })
 }
@@ -195,7 +192,7 @@ async function chooseAnimation(
 
   const kept = input.model || Object.keys(rig).length > 0 ? undefined : current?.actionIds
   const named = input.actions?.map((name) => findAnimationAction(library, name).id)
-  return { model, options, library, actionIds: [...new Set(named ?? kept ?? starterActions(library))] }
+  return { model, options, actionIds: [...new Set(named ?? kept ?? starterActions(library))] }
 }
 
 function keptOptions(
