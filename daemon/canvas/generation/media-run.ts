@@ -1,5 +1,6 @@
 import type { AssetCanvasNode, CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { ToolId } from '#shared/core/contracts.ts'
+import { definedOnly } from '#shared/core/record.ts'
 import type { MediaJob } from '#shared/media/media-job.ts'
 import type { ToolRun } from '#shared/media/tool-run.ts'
 import { PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
@@ -9,7 +10,12 @@ import type { MediaProjects } from '../../media/files/project-media.ts'
 import { CanvasError } from '../../projects/canvas-files.ts'
 import type { GenerationNodeType } from '../../tools/media-tools/canvas-run.ts'
 import type { ToolRunner } from '../../tools/runner/index.ts'
-import { mediaRequest, nodeRecipe, saveGeneratedMedia } from '../../tools/runner/media-generation.ts'
+import {
+  apartSentence,
+  mediaRequest,
+  nodeRecipe,
+  saveGeneratedMedia,
+} from '../../tools/runner/media-generation.ts'
 import type { Order } from '../../tools/runner/order-store.ts'
 import { requestPaths, selectedModel, type ToolRequest } from '../../tools/runner/tool-request.ts'
 import { revision } from '../canvas-workspace/files.ts'
@@ -146,7 +152,11 @@ function orderedRun(
         // The file is in the project; what stays behind only takes up space.
         await Promise.allSettled([tools.endOrder(recoveryId), tools.removeRun(run.id)])
         return {
-          job: { run, ...(run.missing && { error: run.missing, known: { code: 'result_incomplete' } }) },
+          job: definedOnly({
+            run,
+            error: run.missing ?? apartSentence(run),
+            known: run.missing ? { code: 'result_incomplete' as const } : undefined,
+          }),
           output: { type: TOOL_NODES[toolId], data: { assetId } },
         }
       }

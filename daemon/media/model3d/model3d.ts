@@ -51,6 +51,8 @@ export interface GeneratedModel3D {
   mediaType: 'model/gltf-binary'
   requestId?: string
   metadata?: { forwardAxis?: ForwardAxis }
+  /** Animated models whose clips don't fit onto this one's bones. */
+  apart?: Uint8Array[]
   /** Says what was asked for beyond this model, and wasn't made. */
   missing?: string
 }

@@ -63,12 +63,12 @@ export async function animateModel3D(
     const axis = commonAxis(outputs, source.forwardAxis)
     const requestIds = outputs.flatMap((output) => requestIdOf(output) ?? [])
     const batches = await downloadBatches(needs.network, item, outputs, stopped)
-    const merged = await mergeAnimationClips(batches)
+    const { bytes: merged, apart } = await mergeAnimationClips(batches)
     if (merged.length > MAX_MODEL_BYTES)
       throw new Model3DGenerationError(`Merged animation exceeds ${MODEL_SIZE}`, 413)
-    if ((await inspectModel3D(merged)).animations.length < actionIds.length)
+    if (apart.length === 0 && (await inspectModel3D(merged)).animations.length < actionIds.length)
       throw new Model3DGenerationError('The plugin returned fewer animation clips than requested')
-    return model3DResult(merged, axis, requestIds.join(',') || undefined)
+    return { ...model3DResult(merged, axis, requestIds.join(',') || undefined), apart }
   })
 }
 

@@ -135,7 +135,11 @@ test('sound, 3D, animation and background removal answer with what they made', a
     expect.stringContaining('with clips: NlaTrack, NlaTrack_2\n'), // as the file names them
     'fall hurt idle jump run slash walk',
   ])
-  expect((await animate({ actions: ['walk', ' WALK '] }))[1]).toBe('walk')
+  const apart = [await makeGlb(['Run'])]
+  models3D.animate.mockResolvedValueOnce({ bytes, mediaType: 'model/gltf-binary', apart })
+  const [text, actions] = await animate({ actions: ['walk', ' WALK '] })
+  expect([text, actions]).toEqual([expect.stringContaining('a model of its own: Run-2.glb\n'), 'walk'])
+  expect(await readFile(join(workspace, GENERATED, 'Run-2.glb'))).toEqual(apart[0])
 
   const cut = await call('remove_image_background', { sourcePath: 'hero.png', model: TRIPO })
   expect(cut.text).toContain(`Background removed: ${GENERATED}/Remove-background.png`)

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { basename } from 'node:path'
 import { imageModelParams, model3DOptions } from '#shared/canvas/canvas-node-params.ts'
 import { combineAssetCanvasPrompt } from '#shared/canvas/generation-nodes.ts'
 import type {
@@ -13,7 +14,7 @@ import { isOneOf } from '#shared/core/outside-values.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { audioSettings } from '#shared/media/audio/audio.ts'
 import { buildModel3DToolRequest } from '#shared/media/generation-config.ts'
-import { runOutput, type ToolRun } from '#shared/media/tool-run.ts'
+import { runOutput, type ToolRun, type ToolRunFile } from '#shared/media/tool-run.ts'
 import { resolveVideoMentions } from '#shared/media/video-references.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { addCanvasAsset, type MediaProjects } from '../../media/files/project-media.ts'
@@ -90,12 +91,39 @@ export function projectMedia(workspace: string, file: string) {
  */
 export async function saveGeneratedMedia(
   project: ProjectRecord,
-  { projects, tools }: { projects: MediaProjects; tools: Pick<ToolRunner, 'locate' | 'keptFailure'> },
-  { run, prompt }: { run: ToolRun; prompt: string | undefined },
+  needs: SaveNeeds,
+  made: { run: ToolRun; prompt: string | undefined },
+  signal?: AbortSignal,
+) {
+  const saved = await saveFile(project, needs, { ...made, output: runOutput(made.run) }, signal)
+  for (const output of modelsApart(made.run))
+    output.title = basename((await saveFile(project, needs, { ...made, output })).path)
+  return saved
+}
+
+interface SaveNeeds {
+  projects: MediaProjects
+  tools: Pick<ToolRunner, 'locate' | 'keptFailure'>
+}
+
+/** Animations that don't fit onto the bones of the run's output. */
+function modelsApart({ files }: ToolRun) {
+  return files.slice(1).filter(({ model3d }) => model3d)
+}
+
+export function apartSentence(run: ToolRun): string | undefined {
+  const names = modelsApart(run).map(({ title }) => title)
+  if (names.length === 0) return undefined
+  return `Some animations don't fit onto this model's bones, so each is a model of its own: ${names.join(', ')}`
+}
+
+async function saveFile(
+  project: ProjectRecord,
+  { projects, tools }: SaveNeeds,
+  { run, prompt, output }: { run: ToolRun; prompt: string | undefined; output: ToolRunFile | undefined },
   signal?: AbortSignal,
 ) {
   const kept = (error: unknown) => Promise.reject(tools.keptFailure(run, error))
-  const output = runOutput(run)
   const file = output && (await tools.locate(run.id, output.name).catch(kept))
   if (!file) throw new ToolRunError('Generation returned no file', 502)
   signal?.throwIfAborted()

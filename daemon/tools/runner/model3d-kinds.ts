@@ -11,7 +11,7 @@ import { inspectModel3D } from '../../media/model3d/glb/index.ts'
 import type { GeneratedModel3D } from '../../media/model3d/model3d.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
 import { validate3DOptions, validateOperationOptions } from './model3d-options.ts'
-import { PartialRunError, type RunContent } from './run-store.ts'
+import { mediaName, PartialRunError, type RunContent } from './run-store.ts'
 import {
   isIntegerWithin,
   isPromptImage,
@@ -64,7 +64,7 @@ export async function generateModel3D(request: ToolRequest, run: Model3DExecutio
   const [first] = images
   return {
     model,
-    files: [await modelFile(generated, source, { provider: model.provider, operation })],
+    files: await modelFiles(generated, source, { provider: model.provider, operation }),
     ...(generated.missing && { missing: generated.missing }),
     preview: first && { bytes: Buffer.from(first.data, 'base64'), mediaType: first.mediaType },
   }
@@ -103,8 +103,8 @@ export async function animateModel3D(request: ToolRequest, run: Model3DExecution
     }),
     signal,
   )
-  const file = await modelFile(generated, source, { provider: connection.provider, operation: 'animate' })
-  return { model, files: [file], ...(generated.missing && { missing: generated.missing }) }
+  const files = await modelFiles(generated, source, { provider: connection.provider, operation: 'animate' })
+  return { model, files, ...(generated.missing && { missing: generated.missing }) }
 }
 
 function checkInputs(operation: Model3DOperation, hasPrompt: boolean, hasImages: boolean) {
@@ -137,18 +137,24 @@ async function sourceModel(path: string | undefined, { projectFile }: Execution)
   return { bytes, forwardAxis: model3d?.forwardAxis, ...(await inspectModel3D(bytes)) }
 }
 
-async function modelFile(
-  { bytes, mediaType, metadata }: GeneratedModel3D,
+async function modelFiles(
+  { bytes: model, apart = [], mediaType, metadata }: GeneratedModel3D,
   source: Pick<ProjectModel3D, 'forwardAxis'> | undefined,
   origin: Pick<ProjectModel3D, 'provider' | 'operation'>,
 ) {
   const forwardAxis = metadata?.forwardAxis ?? source?.forwardAxis
-  const file = { name: 'model.glb', mediaType, bytes }
-  // Another program may well open a model that the glTF library refuses, and it is paid for.
-  const inspection = await inspectModel3D(bytes).catch((cause: unknown) => {
-    throw new PartialRunError({ files: [file] }, cause)
+  const files = [model, ...apart].map((bytes, index) => {
+    return { name: index === 0 ? 'model.glb' : `model-${index + 1}.glb`, mediaType, bytes }
   })
-  return { ...file, model3d: definedOnly({ forwardAxis, ...origin, ...inspection }) }
+  const inspected = files.map(async (file) => {
+    const inspection = await inspectModel3D(file.bytes).catch((cause: unknown) => {
+      // Another program may well open a model that the glTF library refuses, and it is paid for.
+      if (file === files[0]) throw new PartialRunError({ files }, cause)
+    })
+    const title = file === files[0] ? undefined : mediaName(inspection?.animations[0] ?? '', file.name)
+    return definedOnly({ ...file, title, model3d: definedOnly({ forwardAxis, ...origin, ...inspection }) })
+  })
+  return Promise.all(inspected)
 }
 
 function isActionList(ids: unknown): ids is (number | string)[] {

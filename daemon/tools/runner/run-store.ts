@@ -14,7 +14,7 @@ import { entryStatus } from '../../core/files/real-folder.ts'
 
 const RUN_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 const RUN_FILE_NAME =
-  /^(?:output(?:-[1-4])?\.(?:png|jpg|webp|gif)|model\.glb|output\.(?:mp4|mp3|wav|ogg)(?:\.audio\.json|\.srt|\.vtt)?)$/
+  /^(?:output(?:-[1-4])?\.(?:png|jpg|webp|gif)|model(?:-\d+)?\.glb|output\.(?:mp4|mp3|wav|ogg)(?:\.audio\.json|\.srt|\.vtt)?)$/
 const RECORD_FILE = 'run.json'
 const MAX_TITLE_LENGTH = 40
 

@@ -140,34 +140,47 @@ test('a model that faces +X gets one turned parent for each root, in every scene
 
 test('merging keeps every clip under a name of its own, and copies shared key times once', async () => {
   const idle = await makeGlb(['Idle'])
-  expect(await mergeAnimationClips([idle])).toBe(idle)
+  expect((await mergeAnimationClips([idle])).bytes).toBe(idle)
   await expect(mergeAnimationClips([])).rejects.toThrow('No animated models to merge')
 
-  const merged = await mergeAnimationClips([idle, idle, await makeGlb(['Idle', 'Run'])])
-  expect((await inspectModel3D(merged)).animations).toEqual(['Idle', 'Idle_2', 'Idle_3', 'Run'])
-  expect(glbJson(merged).accessors).toHaveLength(glbJson(idle).accessors!.length + 3 * 3)
-  expect(await glbErrors(merged)).toEqual([])
+  const { bytes, apart } = await mergeAnimationClips([idle, idle, await makeGlb(['Idle', 'Run'])])
+  expect((await inspectModel3D(bytes)).animations).toEqual(['Idle', 'Idle_2', 'Idle_3', 'Run'])
+  expect(glbJson(bytes).accessors).toHaveLength(glbJson(idle).accessors!.length + 3 * 3)
+  expect([apart, await glbErrors(bytes)]).toEqual([[], []])
 })
 
-const shiftBinding = (by: number) => (document: Document) =>
-  (skinOf(document).getInverseBindMatrices()!.getArray()![12] = by)
 test.each<[string, (document: Document) => unknown, boolean]>([
   [
     'joints in another order',
     (it) => skinOf(it).removeJoint(nodeOf(it, 'Hips')).addJoint(nodeOf(it, 'Hips')),
     true,
   ],
-  ['a binding off by 0.000001', shiftBinding(0.000001), true],
-  ['a binding off by 0.00002', shiftBinding(0.00002), false],
-  ['a bone elsewhere', (it) => nodeOf(it, 'Spine').setTranslation([0, 1, 0]), false],
-  ['another parent', (it) => it.createNode('Armature').addChild(nodeOf(it, 'Hips')), false],
+  ['another binding', (it) => (skinOf(it).getInverseBindMatrices()!.getArray()![12] = 1), true],
+  ['another node around its bones', (it) => it.createNode('Armature').addChild(nodeOf(it, 'Hips')), true],
+  ['another parent of a bone', (it) => nodeOf(it, 'Body').addChild(nodeOf(it, 'Spine')), false],
+  ['a bone of another name', (it) => nodeOf(it, 'Spine').setName('Chest'), false],
   ['a name twice', (it) => it.createNode('Spine'), false],
 ])('a second file with %s', async (_what, change, fits) => {
-  const merging = mergeAnimationClips([await makeGlb(['Idle']), await makeGlb(['Run'], change)])
-  if (fits) expect(await glbErrors(await merging)).toEqual([])
-  else
-    await expect(merging).rejects.toMatchObject({
-      statusCode: 502,
-      message: 'Animation results have incompatible skeletons',
-    })
+  const [idle, run] = [await makeGlb(['Idle']), await makeGlb(['Run'], change)]
+  const { bytes, apart } = await mergeAnimationClips([idle, run, idle])
+  expect(apart).toEqual(fits ? [] : [run])
+  expect((await inspectModel3D(bytes)).animations).toEqual(['Idle', ...(fits ? ['Run'] : []), 'Idle_2'])
+  expect(await glbErrors(bytes)).toEqual([])
+})
+
+test('a bone that a clip leaves at rest keeps the pose of the clip', async () => {
+  const bent = await makeGlb(['Run'], (document) => nodeOf(document, 'Spine').setScale([2, 2, 2]))
+  const { bytes } = await mergeAnimationClips([await makeGlb(['Idle']), bent])
+  const moves = glbJson(bytes).animations!.map(({ channels }) => channels.map(({ target }) => target.path))
+  expect(moves).toEqual([
+    ['translation', 'translation'],
+    ['translation', 'translation', 'scale'],
+  ])
+  expect(await glbErrors(bytes)).toEqual([])
+})
+
+test('files that no program can merge stay as they are', async () => {
+  const [idle, broken] = [await makeGlb(['Idle']), Buffer.from('glTF')]
+  expect(await mergeAnimationClips([idle, broken])).toMatchObject({ apart: [broken] })
+  expect(await mergeAnimationClips([broken, idle])).toEqual({ bytes: broken, apart: [idle] })
 })

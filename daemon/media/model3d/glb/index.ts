@@ -33,13 +33,22 @@ export async function modelFacingPositiveZ(
   return Buffer.from(await threads.run('turn', file, [file]).catch(fail))
 }
 
-/** The first file with the clips of all. They must be rigged on one skeleton. */
-export async function mergeAnimationClips(models: readonly Uint8Array[]): Promise<Uint8Array> {
-  if (models.length === 0) throw new Model3DGenerationError('No animated models to merge')
-  if (models.length === 1) return models[0]!
+/**
+ * The first file with the clips of all that have its bones. The others come apart, and so do all when they can't be merged:
+ * each is paid for.
+ */
+export async function mergeAnimationClips(
+  models: readonly Uint8Array[],
+): Promise<{ bytes: Uint8Array; apart: Uint8Array[] }> {
+  const [first, ...others] = models
+  if (!first) throw new Model3DGenerationError('No animated models to merge')
+  if (others.length === 0) return { bytes: first, apart: [] }
   const files: ArrayBuffer[] = []
   for (const model of models) files.push(await copyForThread(model))
-  return Buffer.from(await threads.run('merge', files, files).catch(fail))
+  return threads.run('merge', files, files).then(
+    ({ file, apart }) => ({ bytes: Buffer.from(file), apart: apart.map((index) => models[index]!) }),
+    () => ({ bytes: first, apart: others }),
+  )
 }
 
 /** In slices: `postMessage` would copy 100 MiB in one go and hold up the event loop meanwhile. */

@@ -1,15 +1,39 @@
-import type { Accessor, Animation, Document, Node, Skin } from '@gltf-transform/core'
+import type { Accessor, Animation, AnimationChannel, Document, Node } from '@gltf-transform/core'
 
 const TOLERANCE = 0.00001
-const IDENTITY = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1]
 
+/** By name. */
 type Bones = Map<string, Node>
 
-/** Copies the source's clips onto the target's bones of the same names. */
-export function addAnimationClips(target: Document, source: Document) {
+/**
+ * Copies the source's clips onto the target's bones of the same names and parents, whatever their pose at rest. Returns
+ * `false`, with the target unchanged, when it has other bones.
+ */
+export function addAnimationClips(target: Document, source: Document): boolean {
   const bones = uniqueNodes(target)
-  validateSkeleton(target, source, bones)
-  for (const clip of source.getRoot().listAnimations()) copyAnimation(target, clip, bones)
+  const sourceBones = usedNodes(source)
+  if (!sourceBones?.entries().every(([name, node]) => isSameBone(node, bones.get(name), sourceBones)))
+    return false
+  for (const clip of source.getRoot().listAnimations()) {
+    const copy = copyAnimation(target, clip, bones)
+    for (const [name, node] of sourceBones) keepRest(target, copy, { node, bone: bones.get(name)! })
+  }
+  return true
+}
+
+/** The nodes that skins and clips name. `undefined` when one of them has no name of its own. */
+function usedNodes(document: Document): Bones | undefined {
+  const root = document.getRoot()
+  const used = new Set([
+    ...root.listSkins().flatMap((skin) => skin.listJoints()),
+    ...root.listAnimations().flatMap((clip) => clip.listChannels().map((channel) => channel.getTargetNode())),
+  ])
+  const named = new Map(
+    uniqueNodes(document)
+      .entries()
+      .filter(([, node]) => used.has(node)),
+  )
+  return named.size === used.size ? named : undefined
 }
 
 /** Named nodes by name. A name that occurs twice can't tell which node another file means. */
@@ -22,54 +46,16 @@ function uniqueNodes(document: Document): Bones {
   )
 }
 
-function validateSkeleton(target: Document, source: Document, bones: Bones) {
-  const root = source.getRoot()
-  const sourceBones = uniqueNodes(source)
-  const used = new Set([
-    ...root.listSkins().flatMap((skin) => skin.listJoints()),
-    ...root.listAnimations().flatMap((clip) => clip.listChannels().map((channel) => channel.getTargetNode())),
-  ])
-  const hasBone = (node: Node | null) =>
-    node !== null && sourceBones.has(node.getName()) && isSameBone(node, bones.get(node.getName()))
-  const hasSameBindings = isSameList(bindings(source), bindings(target), (one, other) =>
-    isSameList(one, other, (a, b) => a.name === b.name && isSameMatrix(a.matrix, b.matrix)),
-  )
-  if (!hasSameBindings || !used.values().every(hasBone))
-    throw new Error('Animation results have incompatible skeletons')
+/** What holds a skeleton without being a bone may be named after its file. */
+function isSameBone(node: Node, bone: Node | undefined, sourceBones: Bones): boolean {
+  const parentBone = (child: Node) => {
+    const name = child.getParentNode()?.getName() ?? ''
+    return sourceBones.has(name) ? name : undefined
+  }
+  return bone !== undefined && parentBone(node) === parentBone(bone)
 }
 
-/** Each skin's joints with their inverse bind matrices, in an order that doesn't depend on the file's. */
-function bindings(document: Document) {
-  const skins = document.getRoot().listSkins().map(skinBindings)
-  return sortedBy(skins, (joints) => JSON.stringify(joints.map(({ name }) => name)))
-}
-
-function skinBindings(skin: Skin) {
-  const matrices = skin.getInverseBindMatrices()
-  const joints = skin.listJoints().map((joint, index) => ({
-    name: joint.getName(),
-    matrix: matrices?.getElement<number[]>(index, []) ?? IDENTITY,
-  }))
-  return sortedBy(joints, ({ name }) => name)
-}
-
-function isSameBone(node: Node, bone: Node | undefined): boolean {
-  return (
-    bone !== undefined &&
-    isSameList(ancestorNames(node), ancestorNames(bone), (a, b) => a === b) &&
-    isSameMatrix(node.getMatrix(), bone.getMatrix()) &&
-    isSameMatrix(node.getWorldMatrix(), bone.getWorldMatrix())
-  )
-}
-
-function ancestorNames(node: Node): string[] {
-  const names: string[] = []
-  for (let parent = node.getParentNode(); parent; parent = parent.getParentNode())
-    names.push(parent.getName())
-  return names
-}
-
-function copyAnimation(target: Document, source: Animation, bones: Bones) {
+function copyAnimation(target: Document, source: Animation, bones: Bones): Animation {
   const buffer = target.getRoot().listBuffers()[0] ?? target.createBuffer()
   const clip = target.createAnimation(uniqueName(target, source.getName()))
   // Channels usually share their key times.
@@ -99,6 +85,33 @@ function copyAnimation(target: Document, source: Animation, bones: Bones) {
       target.createAnimationChannel().setTargetNode(bone).setTargetPath(path).setSampler(copied),
     )
   }
+  return clip
+}
+
+/** A bone that a clip leaves at rest keeps the pose that it has in the clip's own file. */
+function keepRest(target: Document, clip: Animation, { node, bone }: { node: Node; bone: Node }) {
+  const rests = [
+    ['translation', 'VEC3', node.getTranslation(), bone.getTranslation()],
+    ['rotation', 'VEC4', node.getRotation(), bone.getRotation()],
+    ['scale', 'VEC3', node.getScale(), bone.getScale()],
+  ] as const
+  const isMoved = (channel: AnimationChannel, path: string) =>
+    channel.getTargetNode() === bone && channel.getTargetPath() === path
+  for (const [path, type, rest, otherRest] of rests) {
+    const isSame = rest.every((value, index) => Math.abs(value - otherRest[index]!) <= TOLERANCE)
+    if (isSame || clip.listChannels().some((channel) => isMoved(channel, path))) continue
+    const buffer = target.getRoot().listBuffers()[0]!
+    const values = (of: 'SCALAR' | 'VEC3' | 'VEC4', numbers: readonly number[]) =>
+      target.createAccessor('', buffer).setType(of).setArray(new Float32Array(numbers))
+    const sampler = target
+      .createAnimationSampler()
+      .setInput(values('SCALAR', [0]))
+      .setOutput(values(type, rest))
+    clip.addSampler(sampler)
+    clip.addChannel(
+      target.createAnimationChannel().setTargetNode(bone).setTargetPath(path).setSampler(sampler),
+    )
+  }
 }
 
 function uniqueName(target: Document, name: string): string {
@@ -111,17 +124,4 @@ function uniqueName(target: Document, name: string): string {
   let free = name
   for (let number = 2; taken.has(free); number++) free = `${name}_${number}`
   return free
-}
-
-/** NaN and the infinities equal nothing. */
-function isSameMatrix(one: readonly number[], other: readonly number[]) {
-  return isSameList(one, other, (a, b) => Math.abs(a - b) <= TOLERANCE)
-}
-
-function isSameList<T>(one: readonly T[], other: readonly T[], isSame: (a: T, b: T) => boolean) {
-  return one.length === other.length && one.every((item, index) => isSame(item, other[index]!))
-}
-
-function sortedBy<T>(items: T[], key: (item: T) => string): T[] {
-  return items.toSorted((a, b) => Number(key(a) > key(b)) - Number(key(a) < key(b)))
 }

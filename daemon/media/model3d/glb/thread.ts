@@ -64,10 +64,18 @@ const work = {
     return write(document)
   },
 
-  async merge([first, ...others]: ArrayBuffer[]): Promise<ArrayBuffer> {
+  /** `apart` are the positions of the files with other bones, whose clips are left out. */
+  async merge([first, ...others]: ArrayBuffer[]): Promise<{ file: SharedArrayBuffer; apart: number[] }> {
     const target = await read(first!)
-    for (const file of others) addAnimationClips(target, await read(file))
-    return write(target)
+    const apart: number[] = []
+    for (const [index, file] of others.entries()) {
+      const source = await read(file).catch(() => undefined)
+      if (!source || !addAnimationClips(target, source)) apart.push(index + 1)
+    }
+    const bytes = new Uint8Array(await write(target))
+    const file = new SharedArrayBuffer(bytes.length) // a plain one would be copied as part of an object
+    new Uint8Array(file).set(bytes)
+    return { file, apart }
   },
 }
 export type GlbWork = typeof work

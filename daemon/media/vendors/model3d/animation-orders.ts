@@ -36,8 +36,6 @@ export async function animateInOrders(
     }
   }
   const taskIds = models.map(({ taskId }) => taskId)
-  const bytes = await run.following(taskIds.join(', '), () =>
-    mergeAnimationClips(models.map((model) => model.bytes)),
-  )
-  return { bytes, mediaType: GLB, requestId: taskIds.join(), ...(missing && { missing }) }
+  const merged = await mergeAnimationClips(models.map(({ bytes }) => bytes))
+  return { ...merged, mediaType: GLB, requestId: taskIds.join(), ...(missing && { missing }) }
 }
