@@ -61,17 +61,18 @@ test('what a full disk refuses is there once it has room, paid once', async ({ s
   vendor.results.video = Buffer.concat([vendor.results.video, Buffer.alloc(2 ** 20)])
   vendor.results.image = Buffer.concat([vendor.results.image, Buffer.alloc(2 ** 20)])
 
-  for (const [nodeId, result] of [
-    ['film', `${STATUS}/content`],
-    ['picture', 'POST /v1/images/generations'],
-  ]) {
-    vendor.beforeAnswer(({ line }) => (line === result ? fill(disk, 100) : undefined))
-    expect((await generate(nodeId!)).error).toContain("isn't paid for twice")
+  for (const [nodeId, answer, free, error] of [
+    ['film', 'POST /v1/videos', 0, 'ENOSPC'],
+    ['film', 'GET /v1/videos/job-2/content', 100, "isn't paid for twice"],
+    ['picture', 'POST /v1/images/generations', 100, "isn't paid for twice"],
+  ] as const) {
+    vendor.beforeAnswer(({ line }) => (line === answer ? fill(disk, free) : undefined))
+    expect((await generate(nodeId)).error).toContain(error)
     vendor.beforeAnswer(() => {})
     await rm(join(disk, 'filler'))
-    expect(await generate(nodeId!)).toMatchObject({ status: 'succeeded' })
+    expect(await generate(nodeId)).toMatchObject({ status: 'succeeded' })
   }
-  expect(vendor.paid()).toHaveLength(2)
+  expect(vendor.paid()).toHaveLength(3)
 })
 
 /** A board with a film and a picture, and the vendor that they are ordered from. */

@@ -47,6 +47,8 @@ export interface Model3DJournal {
 
 /** One submission at a time for each record file, whichever journal makes it. */
 const turns = new KeyedQueue()
+/** Records with an answer that the disk didn't take, such as a full one, by path. Without it the stage is paid again. */
+const unwritten = new Map<string, Stages>()
 
 /** With `requireExistingStage` the journal can only follow a task that is already recorded, never start one. */
 export async function model3DJournal(
@@ -129,7 +131,9 @@ async function submit<Credentials extends TaskCredentials>(
   }
   if (!isCredentials(credentials))
     throw new Model3DGenerationError(`The provider returned invalid task credentials. ${CHECK_DASHBOARD}`)
-  await writeRecord(path, { ...stages, [stage]: { fingerprint, credentials } })
+  const answered = { ...stages, [stage]: { fingerprint, credentials } }
+  unwritten.set(path, answered)
+  await writeRecord(path, answered)
   return credentials
 }
 
@@ -144,6 +148,8 @@ function madeNoTask(error: unknown): boolean {
 }
 
 async function readRecord(path: string): Promise<Model3DTaskRecord> {
+  const answered = unwritten.get(path)
+  if (answered) return { version: 1, ...answered } as Model3DTaskRecord
   const record = parseJson(await readFile(path, 'utf8').catch(ifMissing('{"version":1}')))
   const isValid =
     isRecord(record) &&
@@ -159,8 +165,9 @@ async function readRecord(path: string): Promise<Model3DTaskRecord> {
   return record as Model3DTaskRecord
 }
 
-function writeRecord(path: string, stages: Stages) {
-  return writeFileAtomic(path, JSON.stringify({ version: 1, ...stages }))
+async function writeRecord(path: string, stages: Stages) {
+  await writeFileAtomic(path, JSON.stringify({ version: 1, ...stages }))
+  unwritten.delete(path)
 }
 
 function isStageId(id: string) {

@@ -49,6 +49,8 @@ type Step<Answer> = (saveOutput: SaveOutput) => Promise<Answer>
 
 /** The receipt paths that some journal holds. Process-wide, since it guards files and not objects. */
 const leases = new Set<string>()
+/** Receipts with an answer that the disk didn't take, such as a full one, by path. Without it the step is paid again. */
+const unwritten = new Map<string, MediaTaskRecord>()
 
 /** Reads and creates nothing yet. Call `release` after `begin`, whatever its outcome. */
 export function mediaTaskJournal(directory: string, id: string): MediaTaskJournal {
@@ -81,7 +83,7 @@ export class MediaTaskJournal {
 
     return this.#enqueue(async (): Promise<MediaTaskStart> => {
       const fingerprint = hashJson(request)
-      const found = await readRecord(this.#path)
+      const found = unwritten.get(this.#path) ?? (await readRecord(this.#path))
       if (found && found.fingerprint !== fingerprint) return { state: 'changed' }
       // Writing back upgrades an older receipt, and proves before anything is paid that the file is writable.
       await this.#write(found ?? { version: 1, fingerprint })
@@ -187,6 +189,7 @@ export class MediaTaskJournal {
 
   async #write(record: MediaTaskRecord) {
     this.#record = await writeRecord(this.#path, record)
+    unwritten.delete(this.#path)
   }
 
   async #remove() {
@@ -194,6 +197,7 @@ export class MediaTaskJournal {
     await refuseForeignLayout(this.#outputFolder)
     await rm(this.#path, { force: true })
     await rm(this.#outputFolder, { recursive: true, force: true })
+    unwritten.delete(this.#path)
     this.#record = undefined
   }
 
@@ -213,8 +217,11 @@ export class MediaTaskJournal {
     if (Object.keys(record.submissions ?? {}).length >= MAX_SUBMISSIONS)
       throw new Error('Too many paid steps in this generation')
 
-    const write = (submission: Submission) =>
-      this.#write({ ...record, submissionScope, submissions: { ...record.submissions, [id]: submission } })
+    const write = (submission: Submission) => {
+      const changed = { ...record, submissionScope, submissions: { ...record.submissions, [id]: submission } }
+      if ('response' in submission) unwritten.set(this.#path, changed)
+      return this.#write(changed)
+    }
     const response = await run(() => write({ fingerprint })).catch(async (error: unknown) => {
       if (error instanceof UnsentRequestError) await this.#write(record)
       throw error
