@@ -97,7 +97,10 @@ test.each([
 
 test('a paid result whose download failed is downloaded again, without another start', async () => {
   const { generate, requests } = await setUp(SUBMIT, { '/jobs': [DONE], '/video': [404, MP4] })
-  await expect(generate()).rejects.toThrow('answered 404')
+  await expect(generate()).rejects.toMatchObject({
+    message: expect.stringContaining('answered 404'),
+    isUnfetched: true, // keeps its order
+  })
   expect(await generate()).toEqual(MP4)
   expect(requests).toEqual(['POST /jobs', 'GET /video', 'GET /video'])
 })

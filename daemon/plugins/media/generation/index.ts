@@ -10,6 +10,7 @@ import {
   type MediaTaskStart,
 } from '../../../media/jobs/media-task-journal/index.ts'
 import { outlastingShutdown } from '../../../media/jobs/submitted-once.ts'
+import { MediaError } from '../../../media/media-error.ts'
 import { NoAnswerError } from '../../../media/requests/bounded-answer.ts'
 import { namingTask } from '../../../media/requests/paid-task.ts'
 import { withRefusalCode } from '../../../media/requests/provider-refusal.ts'
@@ -124,6 +125,8 @@ class Generation {
       )
     } catch (error) {
       await this.#cancelTask()
+      const isWaiting = (this.#task || this.#isReady) && !this.#isRefused && !this.#isCancelled
+      if (isWaiting && error instanceof MediaError) error.isUnfetched = true
       throw error
     } finally {
       await this.#closeReceipt()
