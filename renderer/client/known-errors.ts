@@ -44,6 +44,7 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   agent_busy_publishing: '请等 Agent 完成后再发布。',
   agent_changed_files: '期间 Agent 修改了项目文件。请等 Agent 完成后重试。',
   all_proxy_unsupported: '不支持 ALL_PROXY。请设置 HTTP_PROXY / HTTPS_PROXY，或选择“手动”。',
+  animations_apart: '部分动作与此模型的骨骼不匹配，已另存为单独的模型：{{names}}',
   api_key_required: '请输入 API 密钥。',
   archive_damaged: '此压缩包已损坏，或不是支持的格式。请重新下载或打包。',
   archive_empty: '此 ZIP 文件是空的。',

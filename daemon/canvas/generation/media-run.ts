@@ -1,6 +1,5 @@
 import type { AssetCanvasNode, CanvasReference } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { ToolId } from '#shared/core/contracts.ts'
-import { definedOnly } from '#shared/core/record.ts'
 import type { MediaJob } from '#shared/media/media-job.ts'
 import type { ToolRun } from '#shared/media/tool-run.ts'
 import { PROJECT_LOCAL_DIRECTORY } from '#shared/projects/project-layout.ts'
@@ -11,7 +10,7 @@ import { CanvasError } from '../../projects/canvas-files.ts'
 import type { GenerationNodeType } from '../../tools/media-tools/canvas-run.ts'
 import type { ToolRunner } from '../../tools/runner/index.ts'
 import {
-  apartSentence,
+  apartNotice,
   mediaRequest,
   nodeRecipe,
   saveGeneratedMedia,
@@ -152,11 +151,12 @@ function orderedRun(
         // The file is in the project; what stays behind only takes up space.
         await Promise.allSettled([tools.endOrder(recoveryId), tools.removeRun(run.id)])
         return {
-          job: definedOnly({
+          job: {
             run,
-            error: run.missing ?? apartSentence(run),
-            known: run.missing ? { code: 'result_incomplete' as const } : undefined,
-          }),
+            ...(run.missing
+              ? { error: run.missing, known: { code: 'result_incomplete' } }
+              : apartNotice(run)),
+          },
           output: { type: TOOL_NODES[toolId], data: { assetId } },
         }
       }

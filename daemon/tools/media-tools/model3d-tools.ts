@@ -15,7 +15,7 @@ import {
 import type { AnimationAction } from '#shared/media/model3d/model3d-operations.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { getWorkspaceMedia } from '../../projects/workspace/resolve.ts'
-import { apartSentence } from '../runner/media-generation.ts'
+import { apartNotice } from '../runner/media-generation.ts'
 import { MAX_CHARACTER_HEIGHT_METERS, MODEL3D_GENERATIONS } from '../runner/model3d-kinds.ts'
 import { defineTool } from '../tool-definition.ts'
 import type { NodeSettings, Placement } from './canvas-run.ts'
@@ -173,7 +173,7 @@ function animate3DAsset(context: GenerationContext) {
       const made = await makeMedia('animate-3d', input, settings, signal)
       // By the names that a game plays them by, which aren't those of the library.
       const clips = made.output.model3d?.animations?.join(', ') || 'none'
-      const apart = apartSentence(made.run)
+      const apart = apartNotice(made.run)?.error
       const text = `Animated 3D model saved to ${made.path} with clips: ${clips}${apart ? `\n${apart}` : ''}`
       return madeResult(made, 'model', text)
     },

@@ -10,10 +10,12 @@ import type {
 } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import type { ToolId } from '#shared/core/contracts.ts'
 import { errorMessage } from '#shared/core/error-message.ts'
+import type { KnownErrorCode } from '#shared/core/known-errors.ts'
 import { isOneOf } from '#shared/core/outside-values.ts'
 import { definedOnly } from '#shared/core/record.ts'
 import { audioSettings } from '#shared/media/audio/audio.ts'
 import { buildModel3DToolRequest } from '#shared/media/generation-config.ts'
+import type { MediaJob } from '#shared/media/media-job.ts'
 import { runOutput, type ToolRun, type ToolRunFile } from '#shared/media/tool-run.ts'
 import { resolveVideoMentions } from '#shared/media/video-references.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -111,10 +113,15 @@ function modelsApart({ files }: ToolRun) {
   return files.slice(1).filter(({ model3d }) => model3d)
 }
 
-export function apartSentence(run: ToolRun): string | undefined {
-  const names = modelsApart(run).map(({ title }) => title)
-  if (names.length === 0) return undefined
-  return `Some animations don't fit onto this model's bones, so each is a model of its own: ${names.join(', ')}`
+/** What to say of a run whose output lacks animations that are saved beside it. */
+export function apartNotice(run: ToolRun): Pick<MediaJob, 'error' | 'known'> | undefined {
+  const names = modelsApart(run)
+    .map(({ title }) => title)
+    .join(', ')
+  if (!names) return undefined
+  const code: KnownErrorCode = 'animations_apart'
+  const error = `Some animations don't fit onto this model's bones, so each is a model of its own: ${names}`
+  return { error, known: { code, values: { names } } }
 }
 
 async function saveFile(
