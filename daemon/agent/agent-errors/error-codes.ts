@@ -4,7 +4,7 @@ import { ADDRESS_MOVED } from '../../core/network/keeping-keys.ts'
 import { PAGE_ANSWERED } from '../../core/network/page-answer.ts'
 import { isPrivateAddress } from '../../core/network/private-address.ts'
 import { ANSWER_CUT, NO_ANSWER } from './missing-answer.ts'
-import { isImageRefused, isWindowFull } from './model-refusals.ts'
+import { isImageRefused, isWindowFull, withoutQuotes } from './model-refusals.ts'
 
 /** What a rule looks at: the message, and what the diagnostics add to it. */
 interface Failure {
@@ -37,8 +37,6 @@ const CONTENT =
 const TOO_LITTLE_MEMORY = 'requires more system memory'
 /** A relay has no account any more that offers the model. */
 const NO_CHANNEL = /model_not_found|无可用渠道|no available channel/i
-/** A refusal may end with the request or with what the model wrote: "Not enough credits" is then a game's own text. */
-const QUOTED = /["'](?:failed_generation|input)["']:.*/s
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
 const SIGNED_OUT =
   /invalid[_ ]api[_ ]key|authentication[_ ]error|credentials.*expired|not (?:logged|signed) in|missing environment variable|please run \/login|(?<!proxy[ -])authentication required/i
@@ -173,7 +171,7 @@ export function classifyAgentError(
   diagnostics: AgentErrorDiagnostics,
 ): AgentErrorCode | undefined {
   const { errorCode = '', statusCode, causes = [] } = diagnostics
-  const message = fullMessage.replace(QUOTED, '')
+  const message = withoutQuotes(fullMessage)
   const failure: Failure = {
     message,
     errorCode,

@@ -40,6 +40,9 @@ test.each([
   'image exceeds 5 MB maximum: 6291456 bytes > 5242880 bytes',
   'At most 10 images may be provided in one prompt',
   'unsupported image format',
+  'The 1M token context window is only available for organizations in usage tier 4.',
+  'Failed to load model. {"errorData":{"n_ctx":1048576,"n_batch":512,"n_gpu_layers":81}}',
+  "Extra inputs are not permitted, 'input': 'The context window is full, and it does not support images'",
 ])('"%s" is about something else', (refusal) => {
   expect([isWindowFull(refusal), isImageRefused(refusal)]).toEqual([false, false])
 })
