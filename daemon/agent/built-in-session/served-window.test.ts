@@ -34,6 +34,11 @@ test.each<{
     window: 4096,
   },
   {
+    server: 'llama.cpp that still loads the model',
+    answers: { '/props?model=small': { error: { code: 503, message: 'Loading model' } } },
+    window: 0,
+  },
+  {
     server: 'Ollama, whose model is in the cloud,',
     id: 'small:120b-cloud',
     answers: { '/v1/models': listed(), '/api/ps': { models: [] } },

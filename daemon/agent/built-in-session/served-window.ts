@@ -43,6 +43,7 @@ export async function servedWindow(
   if (older?.max_context_length) return tokens(older.loaded_context_length) ?? 0
   // A llama.cpp that serves several models
   const props = await read(`/props?model=${encodeURIComponent(id)}`)
+  if (asRecord(props.error).code === 503) return 0 // any llama.cpp, while it loads the model
   const { n_ctx: window } = asRecord(props.default_generation_settings)
   return typeof window === 'number' ? window : undefined
 }
