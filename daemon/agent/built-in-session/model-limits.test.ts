@@ -172,6 +172,20 @@ test.each([
   },
 )
 
+test('an empty summary is asked for again, and nothing is forgotten', async () => {
+  const summaries = ['', 'They build a level.', 'They make it snow.'] // the latest turn has one of its own
+  let window = 100_000
+  const answer = ({ body }: ScriptedRequest, tokens: number) => {
+    if (!body.tools?.length) return { text: summaries.shift() }
+    return tokens > window ? refused(400, `Input exceeds a context window of ${window}`) : undefined
+  }
+  await using conversation = await openConversation({ answer }, await temporaryFolder())
+  for (let message = 0; message < 6; message++) await conversation.send('word '.repeat(4000))
+  window = WINDOW
+  expect(await conversation.send('Go on')).toBe('completed')
+  expect(JSON.stringify(conversation.models.requests.at(-1)!.body)).toMatch(/a level\..*snow\./)
+})
+
 test.each([
   [500, 'image input is not supported - hint: if this is unexpected, you may need to provide the mmproj'],
   [400, 'registry/small does not support image input'],

@@ -31,7 +31,7 @@ export const askAgainAfterSilence: ExtensionFactory = (agent) => {
   })
 }
 
-function saysSomething({ content }: AssistantMessage) {
+export function saysSomething({ content }: AssistantMessage) {
   return content.some((block) => block.type === 'toolCall' || (block.type === 'text' && block.text.trim()))
 }
 

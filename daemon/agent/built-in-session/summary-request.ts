@@ -1,6 +1,7 @@
 import type { AssistantMessage, Model, TranscriptContext } from '@earendil-works/pi-ai'
 import type { AgentSession } from '@earendil-works/pi-coding-agent'
 import { isWindowFull, namedWindow } from '../agent-errors/model-refusals.ts'
+import { saysSomething } from './silent-answers.ts'
 
 /** How the framework's two requests for a summary begin, and what follows the conversation in them. */
 const FORMS = [
@@ -58,9 +59,15 @@ export function sendSummaryRequest<Answer extends { result(): Promise<AssistantM
     const half = Math.floor((starts.length * tokens) / size / 2)
     return `${conversation.slice(0, starts[half])}\n[…]\n${conversation.slice(starts.at(-half))}`
   }
+  let wasSilent = false
   const attempt = async (tokens: number): Promise<Answer> => {
     const answer = await send(withText(shortened(tokens) + instructions))
     const reply = await answer.result()
+    // The framework accepts an empty summary, after which the model has forgotten everything. Each attempt is paid for.
+    if (reply.stopReason === 'stop' && !saysSomething(reply) && !wasSilent) {
+      wasSilent = true
+      return attempt(tokens)
+    }
     const { errorMessage = '' } = reply
     const { isContextOverflow } = await import('@earendil-works/pi-ai')
     if (!isWindowFull(errorMessage) && !isContextOverflow(reply)) return answer
