@@ -21,6 +21,7 @@ test.each([
   ['maximum context length is 1\u202f000\u202f000 tokens', 1_000_000],
   ['maximum context length is 16.384.', 16_384],
   ['maximum context length is 16k', 16_000],
+  ['maximum context length of 1M tokens', undefined],
   ['prompt too long; exceeded max context length by 123 tokens', undefined],
   ['input length and `max_tokens` exceed context limit: 188240 + 21333 > 200000', undefined],
   ['Your input exceeds the context window of this model.', undefined],

@@ -8,6 +8,8 @@ const FULL =
 /** Digits may be grouped, as in "16,000", or shortened, as in "16k". */
 const NAMED_WINDOW =
   /(?:(?:context[ _](?:length|window|size)|prompt length)(?: is| of)?(?: only)?(?: supports)? \(?|\bn_ctx\b\D{1,4}|max_seq_len \(?|context_limit=|length should be \[1, ?|\d tokens > )(\d{1,3}(?:[,.'’\s]\d{3})+(?!\d)|\d+)( ?k\b)?/i
+/** What is less is another number, or the beginning of "1M". */
+const MIN_WINDOW = 1000
 const IMAGE =
   /image input is not supported|support image input|does(?: not|n't) support (?:images|vision)|data required for image input|is not a multimodal model|at most 0 image|unknown variant `image_url`|image_url is only supported/i
 
@@ -28,7 +30,8 @@ export function isWindowFull(refusal: string): boolean {
 /** The context window that such a refusal names, in tokens. */
 export function namedWindow(refusal: string): number | undefined {
   const [, digits, thousands] = NAMED_WINDOW.exec(withoutQuotes(refusal)) ?? []
-  return digits ? Number(digits.replace(/\D/g, '')) * (thousands ? 1000 : 1) : undefined
+  const window = Number(digits?.replace(/\D/g, '')) * (thousands ? 1000 : 1)
+  return window >= MIN_WINDOW ? window : undefined
 }
 
 /** Whether the model refused to look at pictures. */
