@@ -176,36 +176,40 @@ export class Rewind {
       const all = [{ conversation, branch }, ...rest]
       const branches = all.map((each) => each.branch)
       const later = laterTurns(branches, checkpointId, reapplied)
-      let others: StoredCheckpointUndone[] = []
+      /** Of this turn and of others. */
+      let states: StoredCheckpointUndone[] = []
       const result = await undo({ range, undone: earlier, later }, (files) => {
         // An undo that met only conflicts can be asked for again.
         if (files.changed.length === 0 && files.conflicts.length > 0) return
         const { previous, kept, undone } = files
         const reapply = reapplyTargets(files, earlier, direction)
         const left = { ...earlier?.left, ...(undone && { [undone.source]: undone.left }) }
-        const data = { version: 1, checkpoint: checkpointId, previous, kept, reapply, left }
-        file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, data)
-        others = otherStates(branches, checkpointId, files, reapplied)
-        for (const state of statesOn(branch, others)) file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
+        states = [
+          { version: 1, checkpoint: checkpointId, previous, kept, reapply, left },
+          ...otherStates(branches, checkpointId, files, reapplied),
+        ]
+        for (const state of statesOn(branch, states)) file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
       })
       for (const other of rest) {
-        const states = statesOn(other.branch, others)
-        if (states.length === 0) continue
+        const theirStates = statesOn(other.branch, states)
+        if (theirStates.length === 0) continue
         // No agent has to start for this. One that is loaded would be released after the undo anyway.
         await sessions.release(conversationKey(project.id, other.conversation.summary.id))
         const theirs = await other.open()
-        for (const state of states) theirs.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
+        for (const state of theirStates) theirs.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)
       }
       return {
         ...result,
         reapply: reapplyTargets(result, earlier, direction),
         others: all.flatMap((each) =>
-          statesOn(each.branch, others).map(({ checkpoint, kept, reapply = {} }) => ({
-            conversationId: each.conversation.summary.id,
-            checkpointId: checkpoint,
-            kept,
-            undone: Object.keys(reapply).length > 0,
-          })),
+          statesOn(each.branch, states)
+            .filter(({ checkpoint }) => each.branch !== branch || checkpoint !== checkpointId)
+            .map(({ checkpoint, kept, reapply = {} }) => ({
+              conversationId: each.conversation.summary.id,
+              checkpointId: checkpoint,
+              kept,
+              undone: Object.keys(reapply).length > 0,
+            })),
         ),
       }
     })

@@ -421,6 +421,10 @@ describe('undoing a turn', () => {
     const turn = game.turn(0).replace(game.conversation.summary.id, branch.summary.id)
     expect(await game.request('POST', `${turn}/undo`)).toMatchObject({ body: { changed: ['a'] } })
     expect(await game.files()).toEqual({ b: 'mine', c: '1' })
+    expect(await game.undone()).toEqual([0])
+    expect(game.published.findLast(({ type }) => type === 'workspace.undone')).toMatchObject({
+      conversationId: game.conversation.summary.id,
+    })
   })
 
   test('says so when the project folder is away', async () => {

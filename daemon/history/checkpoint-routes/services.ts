@@ -57,7 +57,7 @@ export interface LaterTurn {
 /** Calls `record` once the files are changed, while they can still be changed back should it fail. */
 export type UndoFiles = (turn: ChangedTurn, record: (files: UndoneFiles) => void) => Promise<UndoneFiles>
 
-/** What an undo or reapply of one turn made of another. */
+/** What an undo or reapply of one turn made of another, or of the same turn in a branch of its conversation. */
 export interface OtherTurn {
   conversationId: string
   checkpointId: string
