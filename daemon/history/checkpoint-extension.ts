@@ -191,11 +191,17 @@ export async function missingTurnEnds(
   return missing
 }
 
+/** The checkpoints of all attempts at a turn's message, its own last. */
+export function attemptsAt(branch: readonly SessionEntry[], checkpointId: string): string[] {
+  const at = branch.findIndex(({ id }) => id === checkpointId)
+  return [...replacedAttempts(branch, at), checkpointId]
+}
+
 /**
  * The checkpoints of earlier attempts at the message whose checkpoint is the branch's entry `at`. An edit leaves them on
  * the branch, without their messages.
  */
-export function replacedAttempts(branch: readonly SessionEntry[], at: number): string[] {
+function replacedAttempts(branch: readonly SessionEntry[], at: number): string[] {
   const earlier = branch.slice(0, at)
   const lastMessage = earlier.findLastIndex(({ message }) => message?.role === 'user')
   const attempts: string[] = []

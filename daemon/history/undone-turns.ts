@@ -1,5 +1,7 @@
 import {
+  attemptsAt,
   CHECKPOINT_ENTRY,
+  parseStoredCheckpoint,
   type SessionEntry,
   type StoredCheckpointUndone,
   turnRange,
@@ -42,21 +44,30 @@ export function laterTurns(
   const entries = inOrder(branches)
   const records = entries.map(undoOf)
   const targets = Object.entries(undone?.reapply ?? {})
+  const attempts = attemptsAt(branches[0]!, checkpointId)
+  const began = entries.findIndex(({ id }) => id === checkpointId)
   const since = undone
     ? Math.min(...targets.map((target) => undoneAt(records, checkpointId, target)))
-    : entries.findIndex(({ id }) => id === checkpointId)
+    : entries.findIndex(({ id }) => id === attempts[0])
   const states = undoStates(records)
   const returned = returnedFiles(records, checkpointId, targets)
   return entries.flatMap((entry, at) => {
     if (entry.type !== 'custom' || entry.customType !== CHECKPOINT_ENTRY) return []
     const checkpoint = entry.id
-    const isNewer = at > since
+    const isNewer = at > since && !attempts.includes(checkpoint)
     const files = returned.get(checkpoint) ?? []
     const branch = isNewer || files.length > 0 ? branches.find((each) => each.includes(entry)) : undefined
     const range = branch && turnRange(branch, checkpoint)
     const state = states.get(checkpoint)
     if (!range || (state && !state.reapply)) return []
-    return { checkpoint, range, undone: Object.keys(state?.reapply ?? {}), isNewer, returned: files }
+    return {
+      checkpoint,
+      range,
+      undone: Object.keys(state?.reapply ?? {}),
+      isNewer,
+      returned: files,
+      ...(isNewer && at < began && { edited: parseStoredCheckpoint(entries[began]!.data)!.commit }),
+    }
   })
 }
 

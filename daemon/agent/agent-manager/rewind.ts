@@ -5,6 +5,7 @@ import { hasPluginMentionToken } from '#shared/plugins/plugin-mentions.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { parents } from '../../core/files/slash-path.ts'
 import {
+  attemptsAt,
   CHECKPOINT_ENTRY,
   CHECKPOINT_RESTORED_ENTRY,
   CHECKPOINT_UNDONE_ENTRY,
@@ -171,7 +172,8 @@ export class Rewind {
         throw new AgentRefusal('There are no undone changes to reapply')
 
       const reapplied = direction === 'reapply' ? earlier : undefined
-      const began = Date.parse(branch.find(({ id }) => id === checkpointId)!.timestamp)
+      const [first] = attemptsAt(branch, checkpointId)
+      const began = Date.parse(branch.find(({ id }) => id === first)!.timestamp)
       const rest = await options.otherConversations(project, conversation, began)
       const all = [{ conversation, branch }, ...rest]
       const branches = all.map((each) => each.branch)

@@ -10,6 +10,7 @@ import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { conversationItems } from '../../agent/conversations/conversation-items.ts'
 import { createHttpServer } from '../../core/http/http-server.ts'
 import { formatCanvasJson } from '../../projects/canvas-files.ts'
+import { AgentWork } from '../agent-work/index.ts'
 import { CHECKPOINT_UNDONE_ENTRY, type SessionEntry } from '../checkpoint-extension.ts'
 import { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWrites, SHORT_WORK_MS } from '../project-writes.ts'
@@ -28,13 +29,17 @@ const isPrompt = ({ message }: SessionEntry) => message?.role === 'user'
 /** A project on the real server, store and agent, after one turn for each of `turns`. */
 async function startProject(turns: Record<string, string>[] = []) {
   const store = new CheckpointStore()
+  const work = new AgentWork(store, () => true)
   const writes = new ProjectWrites({ warn() {} })
   const snapshot = (project: ProjectRecord) => writes.snapshot(project.id, () => store.snapshot(project))
   const fixture = await startAgentFixture(await temporaryFolder(), {
     manager: {
       checkpoints: {
         snapshot,
-        changed: (record, { before, after }) => store.summarize(record, before, after),
+        changed: async (record, turn, replaced) => {
+          const { before, after, asked } = replaced ? await work.joined(record, replaced, turn) : turn
+          return { before, asked, commit: after, ...(await store.summarize(record, before, after)) }
+        },
       },
       openFile: (record, stored) => fixture.conversations.open(record, stored),
       otherConversations: (...stored) => fixture.conversations.others(...stored),
@@ -77,6 +82,17 @@ async function startProject(turns: Record<string, string>[] = []) {
     await agents.turnsClosed(project.id)
   }
   for (const files of turns) await takeTurn(files)
+  /** Edits the last message of a conversation. */
+  const edit = async (files: Record<string, string>, { summary } = conversation) => {
+    const stored = (await conversations.get(project, summary.id))!
+    const turnId = (await conversations.view(project, stored)).getBranch().findLast(isPrompt)!.id
+    fixture.models.reply(...writing(files))
+    const revision = { turnId, prompt: 'Go on again' }
+    await (
+      await agents.rewind.reviseLast(project, stored, revision, async (reference) => reference)
+    ).result
+    await agents.turnsClosed(project.id)
+  }
 
   const request = async (method: 'GET' | 'POST' | 'DELETE', path: string, options = {}) => {
     const reply = await server.inject({ method, url: `/projects/game/${path}`, ...options })
@@ -96,6 +112,7 @@ async function startProject(turns: Record<string, string>[] = []) {
     playAgain,
     request,
     takeTurn,
+    edit,
     turn,
     /** Does a step such as "undo 1", and returns it with whether it asked before it overwrote something. */
     overwrite: async (step: string) => {
@@ -371,19 +388,25 @@ describe('undoing a turn', () => {
     },
   )
 
+  test('of an edited message also undoes what it overwrites of work from before the edit', async () => {
+    await using game = await startProject([{ a: '1' }])
+    const other = await game.conversations.create(game.project)
+    await game.takeTurn({ a: '2', b: '2' }, other)
+    await game.write('b', '2 and mine')
+    await game.edit({ b: '3' })
+    await game.write('b', '3 and mine')
+    expect(await game.overwrite('undo 2')).toBe('undo 2, asked')
+    expect(await game.files()).toEqual({ b: '2 and mine' })
+    expect([await game.undone(), await game.undone(other)]).toEqual([[0], [1]])
+  })
+
   test('keeps what another conversation made since, also after an edit or while that is archived', async () => {
     await using game = await startProject([{ a: '1' }, { b: '1' }])
     const { conversations, project } = game
     await game.overwrite('undo 0')
     const other = await conversations.create(project)
     await game.takeTurn({ a: '2' }, other)
-    const stored = (await conversations.get(project, game.conversation.summary.id))!
-    const turnId = (await conversations.view(project, stored)).getBranch().findLast(isPrompt)!.id
-    game.models.reply(...writing({ b: '2' }))
-    const edit = { turnId, prompt: 'Go on again' }
-    await (
-      await game.agents.rewind.reviseLast(project, stored, edit, async (reference) => reference)
-    ).result
+    await game.edit({ b: '2' })
 
     await game.write('a', '2 and mine')
     await conversations.archive(project, other.summary.id)

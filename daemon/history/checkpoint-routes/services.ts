@@ -52,6 +52,8 @@ export interface LaterTurn {
   isNewer: boolean
   /** The files that were reapplied after those that come back now were undone. */
   returned: string[]
+  /** Where the message that is undone was edited after this turn: the snapshot taken then. */
+  edited?: string
 }
 
 /** Calls `record` once the files are changed, while they can still be changed back should it fail. */

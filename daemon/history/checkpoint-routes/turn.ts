@@ -3,11 +3,11 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { RequestError } from '../../core/http/error-reply.ts'
 import { findProject } from '../../core/http/find-project.ts'
 import {
+  attemptsAt,
   CHECKPOINT_RESTORED_ENTRY,
   CHECKPOINT_UNDONE_ENTRY,
   lastUndo,
   parseStoredCheckpointUndone,
-  replacedAttempts,
   type SessionEntry,
   type StoredCheckpointUndone,
   type TurnRange,
@@ -49,9 +49,8 @@ export async function findTurn(params: TurnParams, services: Services): Promise<
   if (cleared !== undefined && timeOf(checkpointId) < cleared) {
     throw new RequestError(404, 'The file history of this turn was cleared', { code: 'checkpoint_cleared' })
   }
-  const start = branch.findIndex(({ id }) => id === checkpointId)
-  const [first = checkpointId] = replacedAttempts(branch, start)
-  return { project, conversation, range, began: timeOf(first), undone: lastUndo(branch, checkpointId) }
+  const [first] = attemptsAt(branch, checkpointId)
+  return { project, conversation, range, began: timeOf(first!), undone: lastUndo(branch, checkpointId) }
 }
 
 /** Finds the conversation in which an interrupted restore or undo was already recorded. */
