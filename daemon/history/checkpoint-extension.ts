@@ -44,6 +44,8 @@ export interface StoredCheckpointUndone {
   reapply?: Record<string, string>
   /** For each of these snapshots, the one that its undo left. */
   left?: Record<string, string>
+  /** For those of these snapshots that come from an undo or reapply of another turn, the checkpoint of that turn. */
+  by?: Record<string, string>
 }
 
 /** The snapshots around a turn. */
@@ -96,11 +98,19 @@ export function parseStoredTurnEnd(data: unknown): StoredTurnEnd | undefined {
 
 export function parseStoredCheckpointUndone(data: unknown): StoredCheckpointUndone | undefined {
   if (!isRecord(data) || data.version !== 1) return undefined
-  const { checkpoint, previous, kept, reapply, left } = data
+  const { checkpoint, previous, kept, reapply, left, by } = data
   if (!isEntryId(checkpoint) || !isObjectId(previous) || !isCount(kept)) return undefined
   if (reapply === undefined) return { version: 1, checkpoint, previous, kept }
   if (!isSnapshotMap(reapply)) return undefined
-  return { version: 1, checkpoint, previous, kept, reapply, ...(isSnapshotMap(left) && { left }) }
+  return {
+    version: 1,
+    checkpoint,
+    previous,
+    kept,
+    reapply,
+    ...(isSnapshotMap(left) && { left }),
+    ...(isEntryMap(by) && { by }),
+  }
 }
 
 /**
@@ -270,6 +280,10 @@ function isCount(value: unknown): value is number {
 
 function isSnapshotMap(value: unknown): value is Record<string, string> {
   return isRecord(value) && Object.values(value).every(isObjectId)
+}
+
+function isEntryMap(value: unknown): value is Record<string, string> {
+  return isRecord(value) && Object.values(value).every(isEntryId)
 }
 
 function isTurnChange(value: unknown): value is TurnChange {

@@ -71,6 +71,26 @@ export function laterTurns(
   })
 }
 
+/**
+ * What was undone of a turn, as a reapply takes it. Where another turn's undo or reapply took its files, and that turn can't
+ * be found to bring back what it left there, they count as changed since, so that the person is asked.
+ */
+export function withoutLostTurns(branches: Branches, undone: StoredCheckpointUndone): StoredCheckpointUndone {
+  const { checkpoint, reapply = {}, left = {}, by = {} } = undone
+  const records = inOrder(branches).map(undoOf)
+  const states = undoStates(records)
+  const returned = returnedFiles(records, checkpoint, Object.entries(reapply))
+  const isFound = ([source, commit]: [string, string]) => {
+    const turn = by[source]
+    if (turn === undefined) return true
+    const state = states.get(turn)
+    if (Object.values(state?.reapply ?? {}).some((own) => state!.left?.[own] === commit)) return true
+    // Of a board or a document, a turn brings back only its own part, without what others made of that.
+    return (returned.get(turn) ?? []).some((path) => reapply[path] === source && !isMergeable(path))
+  }
+  return { ...undone, left: Object.fromEntries(Object.entries(left).filter(isFound)) }
+}
+
 /** All entries in the order in which they were written. Those that a branch shares with its conversation count once. */
 function inOrder(branches: Branches): SessionEntry[] {
   const known = new Set<string>()
@@ -88,12 +108,12 @@ function inOrder(branches: Branches): SessionEntry[] {
   return timed.sort((a, b) => Number(a.time > b.time) - Number(a.time < b.time)).map(({ entry }) => entry)
 }
 
-/** By turn, the files that were reapplied after the targets were undone. A board or a document holds both. */
+/** By turn, the files that were reapplied after the targets were undone. */
 function returnedFiles(records: Records, checkpointId: string, targets: Target[]): Map<string, string[]> {
   const states = undoStates(records)
   const returned = new Map<string, string[]>()
   for (const [source, earlier] of statesBefore(records, checkpointId, targets)) {
-    const files = targets.filter((target) => target[1] === source && !isMergeable(target[0]))
+    const files = targets.filter((target) => target[1] === source)
     for (const [checkpoint, { reapply }] of earlier.states) {
       const back = files.filter(([path]) => reapply?.[path] && !states.get(checkpoint)!.reapply?.[path])
       const paths = back.map(([path]) => path)
@@ -171,8 +191,12 @@ export function otherStates(
     const state = states.get(checkpoint)
     const reapply = { ...state?.reapply, ...sources }
     const left = { ...state?.left }
-    for (const source of Object.values(sources)) left[source] = commit
-    states.set(checkpoint, { version: 1, checkpoint, previous, kept, reapply, left })
+    const by = { ...state?.by }
+    for (const source of Object.values(sources)) {
+      left[source] = commit
+      by[source] = checkpointId
+    }
+    states.set(checkpoint, { version: 1, checkpoint, previous, kept, reapply, left, by })
     changed.add(checkpoint)
   }
   return Array.from(changed, (checkpoint) => states.get(checkpoint)!)

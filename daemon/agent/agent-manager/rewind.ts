@@ -14,7 +14,7 @@ import {
   type StoredCheckpointUndone,
 } from '../../history/checkpoint-extension.ts'
 import type { OtherTurn, UndoFiles, UndoneFiles } from '../../history/checkpoint-routes/services.ts'
-import { laterTurns, otherStates, undoState } from '../../history/undone-turns.ts'
+import { laterTurns, otherStates, undoState, withoutLostTurns } from '../../history/undone-turns.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
@@ -180,14 +180,16 @@ export class Rewind {
       const later = laterTurns(branches, checkpointId, reapplied)
       /** Of this turn and of others. */
       let states: StoredCheckpointUndone[] = []
-      const result = await undo({ range, undone: earlier, later }, (files) => {
+      const undone = reapplied ? withoutLostTurns(branches, reapplied) : earlier
+      const result = await undo({ range, undone, later }, (files) => {
         // An undo that met only conflicts can be asked for again.
         if (files.changed.length === 0 && files.conflicts.length > 0) return
         const { previous, kept, undone } = files
         const reapply = reapplyTargets(files, earlier, direction)
         const left = { ...earlier?.left, ...(undone && { [undone.source]: undone.left }) }
+        const by = earlier?.by
         states = [
-          { version: 1, checkpoint: checkpointId, previous, kept, reapply, left },
+          { version: 1, checkpoint: checkpointId, previous, kept, reapply, left, by },
           ...otherStates(branches, checkpointId, files, reapplied),
         ]
         for (const state of statesOn(branch, states)) file.appendCustomEntry(CHECKPOINT_UNDONE_ENTRY, state)

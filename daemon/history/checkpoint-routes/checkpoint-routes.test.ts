@@ -388,6 +388,47 @@ describe('undoing a turn', () => {
     },
   )
 
+  test('asks whenever it overwrites what another turn has written on a board', async () => {
+    const path = 'canvas/boards/main.json'
+    const board = (text: string) => ({ [path]: formatCanvasJson(boardFile([node('a', 'text', { text })])) })
+    await using game = await startProject([board('0'), board('1')])
+    await game.overwrite('undo 1')
+    await game.takeTurn(board('2'))
+    const found: string[][] = []
+    const steps = [
+      ['reapply 1, asked', '1'],
+      ['reapply 2, asked', '2'],
+      ['reapply 1, asked', '1'],
+    ]
+    for (const [step] of steps) {
+      const done = await game.overwrite(step!)
+      const { nodes } = JSON.parse(await readFile(join(game.project.workspacePath, path), 'utf8'))
+      found.push([done, nodes[0].data.text])
+    }
+    expect(found).toEqual(steps)
+  })
+
+  test.each(['edited', 'deleted'])(
+    'asks before it overwrites the work of a turn whose message was %s',
+    async (fate) => {
+      await using game = await startProject([{ a: '0' }, { a: '1' }])
+      const { conversations, project } = game
+      const other = await conversations.create(project)
+      await game.overwrite('undo 1')
+      await game.takeTurn({ a: '2' }, other)
+      await game.write('a', '2 and mine')
+      await game.overwrite('reapply 1')
+      await game.overwrite('reapply 2')
+      if (fate === 'edited') await game.edit({ b: '3' }, other)
+      else {
+        await conversations.archive(project, other.summary.id)
+        await conversations.deleteArchived(project, other.summary.id)
+      }
+      expect(await game.files()).toMatchObject({ a: '2 and mine' })
+      expect(await game.overwrite('reapply 1')).toBe('reapply 1, asked')
+    },
+  )
+
   test('of an edited message also undoes what it overwrites of work from before the edit', async () => {
     await using game = await startProject([{ a: '1' }])
     const other = await game.conversations.create(game.project)
