@@ -96,6 +96,8 @@ test.each<[provider: string, status: number | undefined, body: string, code: str
   ['a relay', 403, refused({ code: 'insufficient_user_quota' }), 'quota_exceeded'],
   ['a relay', 403, '403 用户额度不足', 'quota_exceeded'],
   ['a relay', 403, '403 user quota is not enough', 'quota_exceeded'],
+  ['Tripo', 403, '{"code":2010,"message":"You need more credits to start a new task."}', 'quota_exceeded'],
+  ['Tripo', 403, '{"code":2010,"message":"Insufficient credits"}', 'quota_exceeded'],
   [
     'ElevenLabs',
     400,
