@@ -159,7 +159,13 @@ test.each<[string, (document: Document) => unknown, boolean]>([
   ['another node around its bones', (it) => it.createNode('Armature').addChild(nodeOf(it, 'Hips')), true],
   ['another parent of a bone', (it) => nodeOf(it, 'Body').addChild(nodeOf(it, 'Spine')), false],
   ['a bone of another name', (it) => nodeOf(it, 'Spine').setName('Chest'), false],
-  ['a name twice', (it) => it.createNode('Spine'), false],
+  ["a mesh of a bone's name", (it) => nodeOf(it, 'Body').setName('Spine'), true],
+  ["a bone's name twice", (it) => nodeOf(it, 'Hips').setName('Spine'), false],
+  [
+    'bones in centimetres',
+    (it) => it.createNode('Armature').setScale([0.01, 0.01, 0.01]).addChild(nodeOf(it, 'Hips')),
+    false,
+  ],
 ])('a second file with %s', async (_what, change, fits) => {
   const [idle, run] = [await makeGlb(['Idle']), await makeGlb(['Run'], change)]
   const { bytes, apart } = await mergeAnimationClips([idle, run, idle])

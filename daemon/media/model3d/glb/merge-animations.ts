@@ -10,10 +10,11 @@ type Bones = Map<string, Node>
  * `false`, with the target unchanged, when it has other bones.
  */
 export function addAnimationClips(target: Document, source: Document): boolean {
-  const bones = uniqueNodes(target)
-  const sourceBones = usedNodes(source)
-  if (!sourceBones?.entries().every(([name, node]) => isSameBone(node, bones.get(name), sourceBones)))
-    return false
+  const sourceNodes = usedNodes(source)
+  const sourceBones = byName(sourceNodes)
+  // The bones come last and stay: a mesh, or the node that holds the skeleton, may have the name of one.
+  const bones = byName([...target.getRoot().listNodes(), ...usedNodes(target)])
+  if (sourceBones.size < sourceNodes.length || !hasSameBones(sourceBones, bones)) return false
   for (const clip of source.getRoot().listAnimations()) {
     const copy = copyAnimation(target, clip, bones)
     for (const [name, node] of sourceBones) keepRest(target, copy, { node, bone: bones.get(name)! })
@@ -21,38 +22,36 @@ export function addAnimationClips(target: Document, source: Document): boolean {
   return true
 }
 
-/** The nodes that skins and clips name. `undefined` when one of them has no name of its own. */
-function usedNodes(document: Document): Bones | undefined {
+/** The nodes that skins and clips name. */
+function usedNodes(document: Document): Node[] {
   const root = document.getRoot()
-  const used = new Set([
-    ...root.listSkins().flatMap((skin) => skin.listJoints()),
-    ...root.listAnimations().flatMap((clip) => clip.listChannels().map((channel) => channel.getTargetNode())),
-  ])
-  const named = new Map(
-    uniqueNodes(document)
-      .entries()
-      .filter(([, node]) => used.has(node)),
-  )
-  return named.size === used.size ? named : undefined
+  const joints = root.listSkins().flatMap((skin) => skin.listJoints())
+  const channels = root.listAnimations().flatMap((clip) => clip.listChannels())
+  return [...new Set([...joints, ...channels.flatMap((channel) => channel.getTargetNode() ?? [])])]
 }
 
-/** Named nodes by name. A name that occurs twice can't tell which node another file means. */
-function uniqueNodes(document: Document): Bones {
-  const byName = Map.groupBy(document.getRoot().listNodes(), (node) => node.getName())
-  return new Map(
-    byName
-      .entries()
-      .flatMap(([name, nodes]) => (name && nodes.length === 1 ? [[name, nodes[0]!] as const] : [])),
-  )
+function byName(nodes: Node[]): Bones {
+  return new Map(nodes.map((node) => [node.getName(), node]))
 }
 
-/** What holds a skeleton without being a bone may be named after its file. */
-function isSameBone(node: Node, bone: Node | undefined, sourceBones: Bones): boolean {
-  const parentBone = (child: Node) => {
-    const name = child.getParentNode()?.getName() ?? ''
-    return sourceBones.has(name) ? name : undefined
+function hasSameBones(sourceBones: Bones, bones: Bones): boolean {
+  const parentBone = (child: Node, among: Bones) => {
+    const parent = child.getParentNode()
+    const name = parent?.getName() ?? ''
+    return sourceBones.has(name) && among.get(name) === parent ? name : undefined
   }
-  return bone !== undefined && parentBone(node) === parentBone(bone)
+  return sourceBones.entries().every(([name, node]) => {
+    const bone = bones.get(name)
+    if (!bone) return false
+    const parent = parentBone(node, sourceBones)
+    return parent === parentBone(bone, bones) && (parent !== undefined || hasSameUnit(node, bone))
+  })
+}
+
+/** What holds a skeleton may be named after its file. One that scales centimetres down needs clips in centimetres. */
+function hasSameUnit(root: Node, otherRoot: Node): boolean {
+  const [scale, otherScale] = [root, otherRoot].map((node) => node.getParentNode()?.getWorldScale()[0] ?? 1)
+  return Math.abs(scale! / otherScale! - 1) < 0.1
 }
 
 function copyAnimation(target: Document, source: Animation, bones: Bones): Animation {
@@ -72,9 +71,10 @@ function copyAnimation(target: Document, source: Animation, bones: Bones): Anima
 
   for (const channel of source.listChannels()) {
     const sampler = channel.getSampler()
-    const bone = bones.get(channel.getTargetNode()?.getName() ?? '')
+    const node = channel.getTargetNode()
+    const bone = node && bones.get(node.getName())
     const path = channel.getTargetPath()
-    if (!sampler || !bone || !path) throw new Error('Meshy returned animations for different skeletons')
+    if (!sampler || !bone || !path) continue // an extension's target, such as a material
     const copied = target
       .createAnimationSampler()
       .setInterpolation(sampler.getInterpolation())
