@@ -1,4 +1,4 @@
-import { rename, rm } from 'node:fs/promises'
+import { appendFile, readdir, rename, rm } from 'node:fs/promises'
 import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -57,9 +57,15 @@ test('an agent that is stopped hears that its picture still comes, and it does',
 test('what a full disk refuses is there once it has room, paid once', async ({ skip }) => {
   const disk = await smallDisk(64)
   if (!disk) return skip('only root can mount a small disk')
-  const { vendor, generate } = await startBoard(join(disk, 'data'))
+  const { vendor, project, generate } = await startBoard(join(disk, 'data'))
   vendor.results.video = Buffer.concat([vendor.results.video, Buffer.alloc(2 ** 20)])
   vendor.results.image = Buffer.concat([vendor.results.image, Buffer.alloc(2 ** 20)])
+
+  await appendFile(join(project.workspacePath, 'fox.png'), Buffer.alloc(2 ** 20)) // the film's reference
+  await fill(disk, 100)
+  expect((await generate('film')).error).toContain('ENOSPC')
+  expect(await readdir(join(disk, 'data/tools/orders'))).toEqual([])
+  await rm(join(disk, 'filler'))
 
   for (const [nodeId, answer, free, error] of [
     ['film', 'POST /v1/videos', 0, 'ENOSPC'],
