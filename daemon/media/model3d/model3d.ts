@@ -82,5 +82,12 @@ export async function checkedModel3D(download: Promise<Buffer>): Promise<Buffer>
       : error
   })
   if (bytes.length === 0) throw new Model3DGenerationError('Generated model download is empty')
+  if (!isGlb(bytes)) throw new Model3DGenerationError('The provider returned a file that is not a GLB model')
   return bytes
+}
+
+export function isGlb(bytes: Uint8Array): boolean {
+  if (bytes.length < 12) return false
+  const header = Buffer.from(bytes.buffer, bytes.byteOffset, 12)
+  return header.toString('latin1', 0, 4) === 'glTF' && header.readUInt32LE(4) === 2
 }

@@ -41,9 +41,3 @@ export function requestIdOf({ requestId }: AdapterOutput): string | undefined {
 export function isAxis(axis: unknown): axis is ForwardAxis {
   return axis === '+X' || axis === '+Z'
 }
-
-export function isGlb(bytes: Uint8Array): boolean {
-  if (bytes.length < 12) return false
-  const header = Buffer.from(bytes.buffer, bytes.byteOffset, 12)
-  return header.toString('latin1', 0, 4) === 'glTF' && header.readUInt32LE(4) === 2
-}

@@ -460,6 +460,7 @@ test.each<[string, line: string, refusals: Answer[]]>([
   ['whose order got no answer', RETARGET, [502]],
   ['whose task failed', 'GET /v3/tasks/task-4', [{ code: 0, data: { status: 'failed' } }]],
   ['whose file is gone', 'GET /model/task-4', [404, 404]],
+  ['whose file is an error', 'GET /model/task-4', [Buffer.from('{"code":2001}'), Buffer.from('{}')]],
 ])('a move %s is ordered anew, alone', async (_what, line, refusals) => {
   const { server, animate, paid } = await setUp('tripo')
   const execution = await newJournal()
