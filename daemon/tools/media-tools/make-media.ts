@@ -136,7 +136,7 @@ export function madeResult(
 ) {
   const ignoredNote = ignored.length > 0 ? `\nNot applied by the selected model: ${ignored.join(', ')}.` : ''
   const sameNode = canvas
-    ? '\nFor that, pass its nodeId and the same settings: a new node is a new order.'
+    ? '\nTo add what is missing, pass its nodeId and the same settings: a new node is a new order.'
     : ''
   const missingNote = run.missing ? `\n${run.missing}${sameNode}` : ''
   const placedNote = canvas
