@@ -505,7 +505,7 @@ test('a stopped picture that its plugin can take up is paid once, though it arri
 
 test('a node whose output lacks a part takes its order up again until it is whole, and its copy has no order', async () => {
   const settings = { operation: 'text', prompt: 'A fox', model: { provider: 'meshy', id: 'meshy-7.1' } }
-  const { generation, newGeneration, id, at, models3D, workspace, finished, writeBoard } = await startBoard([
+  const { generation, id, at, models3D, workspace, finished, writeBoard } = await startBoard([
     node('a', 'model-3d', settings),
   ])
   const bare = {
@@ -535,7 +535,7 @@ test('a node whose output lacks a part takes its order up again until it is whol
   expect(models3D.generate).toHaveBeenCalledTimes(3)
   const orders = new Set((await readMediaJobs(workspace)).map(({ recoveryId }) => recoveryId))
   expect(orders.size).toBe(1)
-  expect((await newGeneration().jobs(id)).map((job) => job.error)).toEqual([undefined, undefined, undefined])
+  expect((await generation.jobs(id)).map((job) => job.error)).toEqual([undefined, undefined, undefined])
 })
 
 const failure = (fields: object) => Object.assign(new Model3DGenerationError('Failed', 502), fields)

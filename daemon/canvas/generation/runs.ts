@@ -264,7 +264,21 @@ export class CanvasRuns {
   async #load(project: ProjectRecord) {
     const history = await JobHistory.load(project)
     this.#histories.set(project.id, history)
-    for (const job of history.jobs) {
+    await this.#endPromises({ project, history }, history.jobs)
+    for (const job of this.#isClosed ? [] : history.running()) {
+      const run = await this.#needs.resume(project, job)
+      if (run) this.#run({ project, history, node: job.context! }, job as RunningJob, run)
+      else {
+        interrupt(job)
+        await history.save(job).catch(this.#unsaved)
+      }
+    }
+    return history
+  }
+
+  /** A job can't be taken up any more once its order has brought everything, has expired or is another project's. */
+  async #endPromises({ project, history }: Omit<Place, 'node'>, jobs: readonly MediaJob[]) {
+    for (const job of jobs) {
       const node = orderedNode(job)
       const isKept =
         job.recoveryId && node && (await this.#needs.tools.claimOrder(job.recoveryId, project.id, node))
@@ -275,15 +289,6 @@ export class CanvasRuns {
       } else interrupt(job)
       await history.save(job).catch(this.#unsaved)
     }
-    for (const job of this.#isClosed ? [] : history.running()) {
-      const run = await this.#needs.resume(project, job)
-      if (run) this.#run({ project, history, node: job.context! }, job as RunningJob, run)
-      else {
-        interrupt(job)
-        await history.save(job).catch(this.#unsaved)
-      }
-    }
-    return history
   }
 
   async #begin(
@@ -344,6 +349,8 @@ export class CanvasRuns {
       )
       Object.assign(job, saved.job, { status: 'succeeded' }, !isShown && { late: saved.output })
       await history.save(job).catch(this.#unsaved)
+      const sameOrder = history.jobs.filter(({ recoveryId }) => recoveryId === job.recoveryId)
+      await this.#endPromises({ project, history }, sameOrder)
     }
     await writes.write(project.id, () => store.withCanvasLock(project.workspacePath, save), signal)
   }
