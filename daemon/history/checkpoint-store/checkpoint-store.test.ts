@@ -394,6 +394,16 @@ describe('undoing a turn', () => {
     expect(await workspace()).toMatchObject({ 'Removed/c': '3', 'removed/a': '1', 'removed/b': '1' })
   })
 
+  test.runIf(process.platform === 'linux')('removes a folder beside one of other case', async () => {
+    await write({ 'Made/c': '3' })
+    const found = await workspace()
+    before = await checkpoints.snapshot(project)
+    await write({ 'made/deep/a': '1', 'made/last': '1' })
+    after = await checkpoints.snapshot(project)
+    await checkpoints.undo(project, { before, after })
+    expect(await workspace()).toEqual(found)
+  })
+
   test('takes back a new spelling of a folder where case does not count', async () => {
     const spelled = (folder: string, name: string) =>
       existsSync(folder) && readdirSync(folder).find((entry) => entry.toLowerCase() === name.toLowerCase())

@@ -203,7 +203,7 @@ export class WorkspacePaths {
   /** Removes the folders that a removed file left empty. */
   async removeEmptyParents(file: string): Promise<void> {
     for (const folder of parents(file).toReversed()) {
-      if (!this.#recorded(folder)) return
+      if (!this.#isRecorded(folder)) return
       await this.directory(folder)
       try {
         await this.#removeEmpty(folder)
