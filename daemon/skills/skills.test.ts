@@ -127,7 +127,7 @@ test('a large repository gives its hidden Skills, and names the links that it le
 })
 
 test('hundreds of Skills are added from a folder or a ZIP, and removed, at once', async () => {
-  const { root, ask, install, names } = await openLibrary()
+  const { root, ask, install, names, left } = await openLibrary()
   const all = Array.from({ length: 1200 }, (_, at) => `skill-${at}`).toSorted()
   await write(join(root, 'kit'), Object.fromEntries(all.map((name) => [`kit/${name}/SKILL.md`, skill(name)])))
   const target = { scope: 'global' as const, names: all }
@@ -138,6 +138,7 @@ test('hundreds of Skills are added from a folder or a ZIP, and removed, at once'
   expect(await names()).toHaveLength(1200)
   expect((await ask('POST /skills/remove', target)).status).toBe(204)
   expect(await names()).toEqual([])
+  expect(left.slice(-all.length)).toEqual(all) // or what came with the application would be back
 
   execFileSync('python3', ['-m', 'zipfile', '-c', 'kit.zip', 'kit'], { cwd: join(root, 'kit') })
   const query = `scope=global${all.map((name) => `&names=${name}`).join('')}`

@@ -110,9 +110,9 @@ test('an override keeps only the fields that it references, and removing an owne
 test('redaction also hides the parts of a secret, and no ordinary word', async () => {
   const store = await loaded(await temporaryFolder())
   await store.update(OWNER, { token: 'bearer abc' })
-  const literal = ['', 'info', '1', 'abcdef', 'https://me:p%40ss@a.test/?api_key=k1&page=two']
-  expect(store.redact(OWNER, 'bearer abc, abc, abcdef, p%40ss, k1, two, information 1', literal)).toBe(
-    `${'[redacted], '.repeat(5)}two, information 1`,
+  const literal = ['', 'info', '1', '2580', 'abcdef', 'https://me:p%40ss@a.test/?api_key=k1&page=two']
+  expect(store.redact(OWNER, 'bearer abc, abc, abcdef, 2580, p%40ss, k1, two, information 1', literal)).toBe(
+    `${'[redacted], '.repeat(6)}two, information 1`,
   )
 })
 
