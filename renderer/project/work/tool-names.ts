@@ -61,6 +61,7 @@ const TOOL_TABLE = new Map<string, [key: string, icon: Icon]>([
   ['browser_use', ['browser', GlobeIcon]],
   ['web_fetch', ['webFetch', GlobeIcon]],
   ['questionnaire', ['questionnaire', QuestionIcon]],
+  ['AskUserQuestion', ['questionnaire', QuestionIcon]], // Claude Code's
   ['spawn_agent', ['subagent', UsersIcon]],
   ['update_plan', ['updatePlan', PlanIcon]],
   ['install_plugin', ['installPlugin', PlugIcon]],

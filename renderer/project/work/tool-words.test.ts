@@ -17,6 +17,7 @@ test.each<[ToolCall, running: string, finished: string]>([
   [call('game_use', { operation: 'act' }), 'Playing the game', 'Played the game'],
   [call('generate_image', {}, { artifact: {} }), 'Generating an image', 'Generated an image'],
   [call('generate_image'), 'Generating an image', 'Left generating; the result goes to the canvas'],
+  [call('AskUserQuestion'), 'Asking questions', 'Asked questions'],
   [call('acme__sprite-kit__pack_atlas'), 'Sprite kit: Pack atlas', 'Sprite kit: Pack atlas'],
   [call('acme__kit'), 'Acme kit', 'Used Acme kit'],
   [mcp('brivalto-godot', 'run_scene'), 'Godot: Run scene', 'Godot: Run scene'],
