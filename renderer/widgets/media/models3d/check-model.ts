@@ -27,7 +27,13 @@ function countVertices({ accessors = [], meshes = [], nodes = [] }: GLTF.IGLTF):
   const drawn = meshes.map(({ primitives }) =>
     sum(primitives.map(({ attributes }) => counts[attributes.POSITION!] ?? 0)),
   )
-  return sum(counts) / 10 + sum(nodes.map(({ mesh }) => (mesh === undefined ? 0 : drawn[mesh]!)))
+  const drawnAt = ({ mesh, extensions }: GLTF.INode) => {
+    if (mesh === undefined) return 0
+    const instancing = extensions?.EXT_mesh_gpu_instancing as { attributes?: object } | undefined
+    const instances = Object.values(instancing?.attributes ?? {}).map((accessor) => counts[accessor]!)
+    return (drawn[mesh]! + 1) * Math.max(1, ...instances) // each instance also has a matrix
+  }
+  return sum(counts) / 10 + sum(nodes.map(drawnAt))
 }
 
 function sum(values: number[]): number {
