@@ -156,6 +156,7 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   rooms_refused: '游戏服务拒绝了此游戏的联机房间：{{reason}}',
   rooms_unreachable: '无法连接游戏服务来设置联机房间。请检查网络后重试。',
   rooms_without_service: '此版本的 Brivalto 没有连接游戏服务，无法发布联机游戏。',
+  script_missing: '无法加载 {{script}} 中的脚本，或它导入的脚本。',
   sign_in_expired: '此次登录已过期。请重新登录。',
   sign_in_refused: '服务商没有接受此次登录。请重试；如果需要粘贴代码，请粘贴完整的代码。',
   skill_oversized: '技能 {{name}} 包含超过 5,000 个文件和文件夹，或超过 100 MB。请不要选择它。',

@@ -7,6 +7,8 @@ export type PreviewSource = 'editor' | 'player' | 'playtest' | 'external'
 export interface PreviewDiagnostic {
   kind: 'compile' | 'runtime' | 'load'
   message: string
+  /** For the interface's own words about `message`. */
+  knownError?: KnownError
   client?: string
   source?: PreviewSource
   path?: string

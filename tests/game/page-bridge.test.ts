@@ -91,13 +91,16 @@ test('a page says that it lacks a script, but not when it plays without', async 
   const dead = await openGame({
     'index.html': '<canvas></canvas><script type="module">import "./gone.js"</script>',
   })
-  await expect.poll(dead.problems).toMatchObject([{ kind: 'load' }])
+  const knownError = { code: 'script_missing', values: { script: '/' } }
+  await expect.poll(dead.problems).toMatchObject([{ kind: 'load', knownError }])
   const packed = await openGame({
     'index.html': '<script src="node_modules/three/three.js"></script><canvas></canvas>',
     'node_modules/three/three.js': '',
   })
   const message = expect.stringContaining("players wouldn't get it")
-  await expect.poll(() => packed.problems()[0]).toMatchObject({ kind: 'load', message })
+  await expect
+    .poll(() => packed.problems()[0])
+    .toMatchObject({ kind: 'load', message, knownError: { code: 'build_needs_package' } })
 
   const reports: string[] = []
   const page = `<script src="cordova.js"></script><script src="game.js"></script>

@@ -9,6 +9,7 @@ import type { Duplex } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { urlToHttpOptions } from 'node:url'
 import { errorMessage } from '#shared/core/error-message.ts'
+import type { KnownError } from '#shared/core/known-errors.ts'
 import { PREVIEW_CLIENT_QUERY, PREVIEW_SOURCE_QUERY, previewPagePath } from '#shared/preview/preview-page.ts'
 import { needsPackage, PACKAGE_REFUSED } from '../needed-package.ts'
 import { cookiePrefix } from './game-cookies.ts'
@@ -93,8 +94,8 @@ export class GameForwarder {
     return httpRequest({ hostname, port, path, method, headers, agent })
   }
 
-  #report({ page, pathname }: IncomingRequest, message: string) {
-    this.#game.pages.report(page, pathname, { kind: 'load', message })
+  #report({ page, pathname }: IncomingRequest, message: string, knownError?: KnownError) {
+    this.#game.pages.report(page, pathname, { kind: 'load', message, ...(knownError && { knownError }) })
   }
 
   async #relay(incoming: IncomingRequest, answer: IncomingMessage, response: ServerResponse) {
@@ -123,7 +124,10 @@ export class GameForwarder {
         hasFailed,
       })
     if (status < 400) pages.clearReport(page, pathname)
-    if (answer.statusMessage === PACKAGE_REFUSED) this.#report(incoming, needsPackage(pathname.slice(1)))
+    if (answer.statusMessage === PACKAGE_REFUSED) {
+      const path = pathname.slice(1)
+      this.#report(incoming, needsPackage(path), { code: 'build_needs_package', values: { path } })
+    }
     // Either side may leave at any time; the other one's connection then ends too.
     await pipeline(answer, response.writeHead(status, headers)).catch(() => {})
   }

@@ -11,8 +11,9 @@ export function reportErrors(page, report, clear) {
   const reportScript = (script) => {
     const own = [...document.scripts].filter(({ src }) => !src || src.startsWith(`${location.origin}/`))
     if (own.at(-1) !== script) return
-    const name = script.src ? new URL(script.src).pathname : 'in the page'
-    void report('load', `The script ${name}, or one that it imports, could not be loaded.`)
+    const path = new URL(script.src || location.href).pathname
+    const name = script.src ? path : 'in the page'
+    void report('load', `The script ${name}, or one that it imports, could not be loaded.`, path)
   }
   addEventListener(
     'error',

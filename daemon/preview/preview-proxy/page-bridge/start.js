@@ -11,8 +11,8 @@ import { createTuning } from './tuning.js'
 export function startBridge(page) {
   const connection = connect(page)
   const { send } = connection
-  const report = (kind, error) =>
-    send({ type: 'diagnostic', diagnostic: { kind, message: errorText(error, page.limit) } })
+  const report = (kind, error, script) =>
+    send({ type: 'diagnostic', diagnostic: { kind, message: errorText(error, page.limit), script } })
 
   separateCookies()
   limitFrame(page)

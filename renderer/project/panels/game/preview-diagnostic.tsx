@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { PreviewDiagnostic, PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import { knownErrorText } from '../../../client/known-errors.ts'
 import { t } from '../../../i18n/translate.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Collapsible } from '../../../ui/kit/folding.tsx'
@@ -37,7 +38,7 @@ interface PreviewDiagnosticPanelProps {
 /** What went wrong in a running page, and what can be done about it. */
 export function PreviewDiagnosticPanel(props: PreviewDiagnosticPanelProps) {
   const { project, diagnostic, onLogs, onAskAgent, onOpenFile } = props
-  const { kind, message } = diagnostic
+  const { kind, message, knownError } = diagnostic
   const [failedCopy, setFailedCopy] = useState<string>()
   const source = logSourceReference(project, message)
   const copy = async () => {
@@ -49,7 +50,7 @@ export function PreviewDiagnosticPanel(props: PreviewDiagnosticPanelProps) {
       <strong>{t(`workspace.${HEADINGS[kind]}`)}</strong>
       <small>{diagnosticPlace(diagnostic)}</small>
       <Collapsible title={t('common.errorDetails')}>
-        <pre>{message}</pre>
+        <pre>{knownErrorText(knownError, message)}</pre>
       </Collapsible>
       <div className="preview-diagnostic-actions">
         <Button size="sm" variant="primary" onClick={() => onAskAgent(previewFixPrompt(project, message))}>
