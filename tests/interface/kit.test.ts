@@ -15,11 +15,10 @@ test.each([
 
   for (const name of ['Menu', 'Long menu', 'Popover', 'Dialog', 'Sheet', 'Commands', 'Confirm']) {
     await page.getByRole('button', { name, exact: true }).click()
-    const dialog = '[role$=dialog]' // a question is an `alertdialog`
-    await page.locator(dialog).waitFor()
-    expect(await accessibilityProblems(page, dialog), name).toEqual([])
+    await page.getByRole('dialog').waitFor()
+    expect(await accessibilityProblems(page, '[role=dialog]'), name).toEqual([])
     await page.keyboard.press('Escape')
-    await page.locator(dialog).waitFor({ state: 'detached' })
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
   }
   expect(errors).toEqual([])
 })
@@ -135,7 +134,7 @@ test('keys go to the innermost dialog, and focus comes back', async () => {
   const inner = page.getByRole('dialog').last()
   expect(await inner.getByRole('textbox').evaluate((field) => field === document.activeElement)).toBe(true)
 
-  expect(await page.locator('#root[inert], .ui-backdrop[inert]').count()).toBe(2)
+  await expect.poll(() => page.locator('#root[inert], .ui-backdrop[inert]').count()).toBe(2)
   for (let press = 0; press < 7; press++) {
     await page.keyboard.press('Tab')
     expect(await inner.evaluate((dialog) => dialog.contains(document.activeElement))).toBe(true)
@@ -145,6 +144,27 @@ test('keys go to the innermost dialog, and focus comes back', async () => {
   await page.keyboard.press('Escape')
   expect(await page.getByRole('dialog').count()).toBe(0)
   expect(await open.evaluate((button) => button === document.activeElement)).toBe(true)
+})
+
+test('a dialog has the focus before the page behind it is inert, and keeps it', async () => {
+  const { page } = await app.openPage('kit.html')
+  const open = page.getByRole('button', { name: 'Dialog', exact: true })
+  const opened = await open.evaluate(async (button: HTMLElement) => {
+    button.click()
+    await Promise.resolve() // React draws the dialog in a microtask
+    const hasFocus = document.activeElement!.matches('[role=dialog] input')
+    const { inert } = document.querySelector<HTMLElement>('#root')!
+    button.focus() // as a menu does that closes late
+    return { hasFocus, inert }
+  })
+  expect(opened).toEqual({ hasFocus: true, inert: false }) // or a screen reader wouldn't name the dialog
+  await page.locator('#root[inert]').waitFor()
+  expect(await page.evaluate(() => document.activeElement!.matches('[role=dialog] input'))).toBe(true)
+
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Confirm' }).press('Enter')
+  await page.locator('#root[inert]').waitFor()
+  expect(await page.evaluate(() => getSelection()!.type)).toBe('None') // the removed field's caret hides the title, too
 })
 
 test('a dialog begins at the first control that can be used', async () => {

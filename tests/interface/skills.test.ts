@@ -135,7 +135,7 @@ test(
       .click()
     await page.getByRole('button', { name: 'More actions for Sound' }).click()
     await choose('Remove')
-    expect(await accessibilityProblems(page, '[role$=dialog]')).toEqual([])
+    expect(await accessibilityProblems(page, '[role=dialog]')).toEqual([])
     await press('Remove')
     await page.getByRole('button', { name: /^Sound/ }).waitFor({ state: 'detached' })
     await expect(access(join(project.workspacePath, '.agents/skills/pixel'))).rejects.toThrow('ENOENT')

@@ -27,7 +27,7 @@ export function useProjectSelection(visible: readonly ProjectRecord[], busy: boo
     const { target, key } = event
     const isElsewhere =
       isEditableTarget(target) ||
-      (target instanceof Element && target.closest('[role$="dialog"], [role="menu"]') !== null)
+      (target instanceof Element && target.closest('[role="dialog"], [role="menu"]') !== null)
     if (event.defaultPrevented || busy || isElsewhere) return
     if (key === 'Escape') setSelection(NOTHING)
     else if (key.toLowerCase() === 'a' && (event.metaKey || event.ctrlKey)) select(visible)

@@ -17,8 +17,6 @@ interface DialogProps {
   closeLabel?: string
   /** Refuses every way of closing, while work runs that must not be left. */
   closeDisabled?: boolean
-  /** By default a dialog that holds nothing but a question is an `alertdialog`, whose text is read at once. */
-  role?: 'dialog' | 'alertdialog'
   className?: string
   children?: ReactNode
 }
@@ -35,7 +33,6 @@ export function Dialog({
   closeDisabled = false,
   className,
   children,
-  role = children === undefined ? 'alertdialog' : 'dialog',
 }: DialogProps) {
   const titleId = useId()
   if (!open) return null
@@ -43,7 +40,6 @@ export function Dialog({
     <Modal
       onClose={() => closeDisabled || onClose()}
       className={classes('ui-dialog', `ui-dialog-${size}`, className)}
-      role={role}
       aria-labelledby={titleId}
       aria-describedby={description ? `${titleId}-description` : undefined}
     >

@@ -42,8 +42,15 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
     const hasFocus = modal.contains(document.activeElement)
     const restore = hasFocus ? restoreFirst : focusRestorer()
     if (!hasFocus) firstFocus(modal).focus()
-    // After the focus has moved: a screen reader doesn't name the dialog when the page under the old focus goes first.
-    makeBackgroundInert()
+    // The caret of a field that was removed stays behind in the body, and leads a screen reader past the dialog's title.
+    const selection = getSelection()
+    if (selection?.isCollapsed && selection.focusNode === document.body) selection.removeAllRanges()
+    const refocus = focusRestorer()
+    // In a task of its own: a screen reader is silent about a dialog when the page under the old focus goes at once.
+    setTimeout(() => {
+      makeBackgroundInert()
+      if (document.activeElement?.closest('[inert]')) refocus() // the page took the focus back meanwhile
+    })
 
     const handleKey = (event: KeyboardEvent) => {
       if (modalForTarget(event.target) !== modal) return

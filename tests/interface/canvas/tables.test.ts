@@ -117,7 +117,7 @@ test('a number that can be read in two ways is asked about before anything chang
     await sheet.getByRole('button', { name: `Type of column ${column}` }).click()
     await page.getByRole('menuitemradio', { name: type }).click()
   }
-  const question = page.getByRole('alertdialog', { name: 'Which number is “1.250”?' })
+  const question = page.getByRole('dialog', { name: 'Which number is “1.250”?' })
   await convert(2, 'Number')
   await question.getByText('row 2 of “HP”').waitFor()
   await press('Escape')

@@ -77,7 +77,7 @@ test('under local debug a game is published, played, liked, commented on, edited
   expect(await problemsOf(page)).toEqual([])
   await button(page, 'Moon Leap').click()
   await page.getByRole('img', { name: '3 views' }).waitFor()
-  const unpublish = page.getByRole('alertdialog').getByRole('button', { name: 'Unpublish the game' })
+  const unpublish = page.getByRole('dialog').getByRole('button', { name: 'Unpublish the game' })
   const asked = Promise.withResolvers<Route>()
   await page.route('**/community/games/*', (route) =>
     route.request().method() === 'DELETE' ? asked.resolve(route) : route.fallback(),

@@ -97,6 +97,6 @@ test('a hostile page gets nothing but its own files and its own channel', async 
     for (let count = 0; count < 500; count++) parent.postMessage(count, '*')
   })`)
   await page.getByRole('tab', { name: 'Thief' }).click()
-  await page.getByRole('alertdialog', { name: "Thief isn't responding" }).waitFor()
+  await page.getByRole('dialog', { name: "Thief isn't responding" }).waitFor()
   expect(twice.isDetached()).toBe(true)
 })

@@ -275,7 +275,7 @@ test('a frozen page brings its dialog', async () => {
     window.beat = (count) => { while (count--) beats.forEach((run) => run()) }
   }`)
   await page.reload()
-  const dialog = page.getByRole('alertdialog', { name: "Notes isn't responding" })
+  const dialog = page.getByRole('dialog', { name: "Notes isn't responding" })
   const freeze = async () => {
     await connectedPage(page, 'Draft')
     const notes = await connectedPage(page, 'Notes')

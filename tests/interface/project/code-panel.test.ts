@@ -129,7 +129,7 @@ test('files are created, renamed and deleted on disk, and the tree works by keyb
   await selectedRow(page, 'level.json')
   expect(await readdir(join(workspacePath, 'game'))).toContain('level.json')
   await choose('game', 'Delete')
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
   await row(page, 'game').waitFor({ state: 'detached' })
   expect(await readdir(workspacePath)).not.toContain('game')
 

@@ -80,7 +80,7 @@ test('pasted JSON adds a server with a secret, its tools are counted, and the ag
   await page.getByText('Local command · Needs settings').waitFor()
 
   await button('Delete').click()
-  await page.getByRole('alertdialog').or(dialog).getByRole('button', { name: 'Delete' }).click()
+  await dialog.getByRole('button', { name: 'Delete' }).click()
   await expect.poll(() => page.getByText('Everything').count()).toBe(0)
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('H1')
   expect((await Promise.all(answers)).join()).not.toContain(SECRET)

@@ -94,8 +94,7 @@ test('automatic clearing asks first only when it would clear more', async () => 
     ['Off', undefined, 0],
   ] as const) {
     await choose(page, 'Clear old history automatically', period)
-    if (answer)
-      await page.getByRole('alertdialog', { name: period }).getByRole('button', { name: answer }).click()
+    if (answer) await page.getByRole('dialog', { name: period }).getByRole('button', { name: answer }).click()
     await expect.poll(stored).toBe(days)
   }
 })

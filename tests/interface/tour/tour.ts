@@ -23,7 +23,6 @@ interface TourOptions {
 const SLOW_REQUEST = 3000
 const SLOW_READ = 30_000
 const LAST_ANSWERS = 10_000
-const DIALOG = '[role$=dialog]' // a question is an `alertdialog`
 /** A longer path means that a name is missing from `varying`. */
 const MAX_DEPTH = 20
 
@@ -55,7 +54,7 @@ export async function tour(page: Page, { shortcuts = [], skip, varying, seenElse
       // The window draws it when it has time.
       if (found?.opensDialog)
         await page
-          .locator(DIALOG)
+          .getByRole('dialog')
           .first()
           .waitFor({ timeout: SLOW_READ })
           .catch(() => {})
@@ -71,7 +70,7 @@ export async function tour(page: Page, { shortcuts = [], skip, varying, seenElse
     return step === path.length - 1 || follow(path.slice(step + 1))
   }
   const closeOverlays = async () => {
-    for (let layer = 0; layer < 4 && (await page.locator(DIALOG).count()) > 0; layer++)
+    for (let layer = 0; layer < 4 && (await page.getByRole('dialog').count()) > 0; layer++)
       await page.keyboard.press('Escape')
   }
   const goBack = async () => {
@@ -235,7 +234,7 @@ function inspectPage({ press, varying, textKey }: { press?: string; varying: str
     return name.replace(new RegExp(varying, 'g'), '').trim().slice(0, 60) || `.${element.classList[0]}`
   }
   const controls = new Map<string, HTMLElement>()
-  const layer = [...document.querySelectorAll('[role$=dialog]')].at(-1)
+  const layer = [...document.querySelectorAll('[role=dialog]')].at(-1)
   const within = layer ? `${layer.ariaModal ? 'dialog' : 'popover'} ${nameOf(layer)}: ` : ''
   for (const control of (layer ?? document).querySelectorAll<HTMLElement>(CONTROLS)) {
     const isUsable = control.checkVisibility() && !control.matches(':disabled, [inert] *')

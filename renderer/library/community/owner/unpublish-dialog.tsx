@@ -42,7 +42,6 @@ export function UnpublishDialog({ game, onUnpublished, onClose }: UnpublishDialo
   return (
     <Dialog
       open
-      role="alertdialog"
       size="sm"
       className="community-dialog"
       title={t('community.unpublishTitle', { title: game.title })}

@@ -28,7 +28,6 @@ export function Confirmation({
     <Dialog
       open
       size="sm"
-      role="alertdialog"
       title={title}
       description={description}
       onClose={onClose}

@@ -34,7 +34,6 @@ export function PluginUninstallDialog({ plugin, onCancel, onUninstall }: PluginU
   return (
     <Dialog
       open
-      role="alertdialog"
       className="plugin-uninstall"
       title={t('pluginStore.uninstallTitle', { name: pluginName(plugin), version })}
       onClose={onCancel}

@@ -152,7 +152,6 @@ function SkillActionDialog(props: SkillActionDialogProps) {
     <Dialog
       open
       size="sm"
-      role={children ? 'dialog' : 'alertdialog'}
       title={title}
       description={description}
       closeDisabled={busy}

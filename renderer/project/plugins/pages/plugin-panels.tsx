@@ -83,7 +83,6 @@ function PluginQuestion() {
     <Dialog
       open
       size="sm"
-      role="alertdialog"
       title={request.title}
       description={t('pluginCommands.askedBy', { plugin })}
       onClose={() => answer(false)}

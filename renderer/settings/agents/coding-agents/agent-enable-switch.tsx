@@ -48,7 +48,6 @@ function TurnOnPluginAgentDialog({ agent, onClose, onConfirm }: TurnOnDialogProp
     <Dialog
       open
       size="sm"
-      role="alertdialog"
       title={t('codingAgents.turnOnTitle', { name: agent.name })}
       description={t('codingAgents.turnOnDescription', { plugin: agent.plugin! })}
       onClose={onClose}
