@@ -26,14 +26,14 @@ test('a model goes to the viewer unless it claims more than its file can hold', 
     json.nodes = Array.from({ length: 100 }, () => ({ mesh: 0 }))
   })
   await expect(check(repeated)).rejects.toThrow('too many vertices')
-  const instanced = (count: number) =>
+  const instanced = (count: number, vertices: number) =>
     withGlbJson(sound, (json) => {
-      zeros(3)(json)
+      zeros(vertices)(json)
       json.accessors!.push({ type: 'VEC3', componentType: 5126, count })
       json.nodes = [{ mesh: 0, extensions: { EXT_mesh_gpu_instancing: { attributes: { TRANSLATION: 1 } } } }]
     })
-  await check(instanced(100_000))
-  await expect(check(instanced(12_000_000))).rejects.toThrow('too many vertices')
+  await check(instanced(10_000, 2000)) // a forest
+  await expect(check(instanced(12_000_000, 3))).rejects.toThrow('too many vertices')
 
   // The viewer also takes plain JSON, and the last of several JSON chunks.
   await expect(check(large.subarray(20, 20 + large.readUInt32LE(12)))).rejects.toThrow('too many vertices')

@@ -31,7 +31,8 @@ function countVertices({ accessors = [], meshes = [], nodes = [] }: GLTF.IGLTF):
     if (mesh === undefined) return 0
     const instancing = extensions?.EXT_mesh_gpu_instancing as { attributes?: object } | undefined
     const instances = Object.values(instancing?.attributes ?? {}).map((accessor) => counts[accessor]!)
-    return (drawn[mesh]! + 1) * Math.max(1, ...instances) // each instance also has a matrix
+    // The viewer places each instance. Their vertices are left to the graphics card, which is faster.
+    return drawn[mesh]! + Math.max(0, ...instances) * (1 + drawn[mesh]! / 10)
   }
   return sum(counts) / 10 + sum(nodes.map(drawnAt))
 }
