@@ -128,15 +128,26 @@ export function targetHelpers() {
     })
   }
 
-  /** Whether a click would press something that stays in place when the element scrolls, such as a fixed header. */
+  /**
+   * Whether a click would press something that stays in place when the element scrolls, such as a fixed header. What also
+   * lies over the middle, as a dialog or a layer for touches does, would cover the element there, too.
+   */
   function isUnderBar(element: Element, point: Point) {
     const [above, own] = [withParents(topmostAt(point)), withParents(element)]
     if (above.includes(element)) return false
     const isFixed = (box: Element) => /fixed|sticky/.test(getComputedStyle(box).position)
     const scrolls = (box: Element) => /auto|scroll/.test(getComputedStyle(box).overflow)
+    const isAt = (place: Point, box: Element) => withParents(topmostAt(place)).includes(box)
+    const middle = { x: innerWidth / 2, y: innerHeight / 2 }
     return (
-      above.some((box) => !own.includes(box) && isFixed(box)) ||
-      own.some((box) => box !== element && !above.includes(box) && scrolls(box))
+      above.some((box) => !own.includes(box) && isFixed(box) && !isAt(middle, box)) ||
+      own.some(
+        (box) =>
+          box !== element &&
+          !above.includes(box) &&
+          scrolls(box) &&
+          isAt(centreOf(box.getBoundingClientRect()), box),
+      )
     )
   }
 

@@ -245,6 +245,8 @@ test('scrolls to what it clicks, as far as a person can', async () => {
         far(`<button onclick="parent.postMessage('${host}', '*')">${host}</button>`),
       ]),
     ),
+    '/layer': `<button style="margin-top: 500px">Play</button><div style="height: 3000px"></div>
+      <div style="position: fixed; inset: 0"></div>${withState('scrollY')}`,
   })
   const game = await open()
   const click = (text: string): PlaytestAction => ({ type: 'click', target: { text } })
@@ -253,6 +255,7 @@ test('scrolls to what it clicks, as far as a person can', async () => {
   await expect(act(game, click('Hidden'))).rejects.toThrow('outside the visible part')
   await expect(act(game, { type: 'touch', x: 100, y: 720 })).rejects.toThrow('outside the visible')
   expect((await act(game, press('a'))).gameState).toEqual({ hits: names, moved: 0 })
+  expect((await act(await open('/layer'), click('Play'))).gameState).toBe(0)
 })
 
 test('refuses what it must, and leaves no session behind', async () => {
