@@ -366,13 +366,15 @@ describe('building', () => {
     }
   })
 
-  test('from the root of a repository packs the page of the package that the script builds', async () => {
-    const script = `require('node:fs').cpSync('index.html', 'dist/index.html')`
+  test.each<[string, Files]>([
+    ['npm run build', {}],
+    ['node vite.js build', { 'dist/index.html': 'built earlier' }],
+  ])('from the root of a repository packs the page of the package that "%s" builds', async (build, files) => {
     const project = await game({
-      ...builtBy(''),
-      'package.json': { scripts: { build: 'cd apps/game && npm run build' } },
-      'apps/game/package.json': { scripts: { build: 'node build.cjs' } },
-      'apps/game/build.cjs': script,
+      ...files,
+      'package.json': { scripts: { build: `cd apps/game && ${build}` } },
+      'apps/game/package.json': { scripts: { build: 'node vite.js build' } },
+      'apps/game/vite.js': `require('node:fs').cpSync('index.html', 'dist/index.html')`,
       'apps/game/index.html': 'Leap',
       'manual/package.json': {},
       'manual/dist/index.html': 'built earlier',

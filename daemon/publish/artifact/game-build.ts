@@ -107,10 +107,10 @@ export class GameBuilds {
     if (last && !isOld) return last.folder
     const output = await newOutput(source, startedAt, isVite)
     if (output) return output
-    if (last) throw withoutPage()
     const packageFolder = await builtPackage(source, startedAt)
     // Built by its own script, the page gets addresses for the folder from which it is served.
     if (packageFolder) return this.build(project, packageFolder, signal)
+    if (last) throw withoutPage()
     // A build may write only the script of a page that is played where it lies.
     if (isServedAsItIs(manifest, project) && (await hasPage(source))) return source
     const unchanged = await unchangedOutput(source)
