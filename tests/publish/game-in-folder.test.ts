@@ -165,13 +165,9 @@ test('a router finds the base of its page in a folder', async () => {
   await open(await exported(await folderWith(game)))
   expect(await page.title()).toBe('found')
   const { pathname: folder } = new URL(page.url())
-  for (const [address, base] of [
-    [folder, folder],
-    [`${folder}index.html`, `${folder}index.html`],
-    [`${folder}levels/`, folder],
-  ]) {
-    await page.goto(new URL(address!, page.url()).href)
-    expect(await page.evaluate('__remixContext.basename')).toBe(base)
+  for (const address of ['', 'index.html', 'levels/']) {
+    await page.goto(new URL(folder + address, page.url()).href)
+    expect(await page.evaluate('__remixContext.basename')).toBe(folder)
     expect(await page.evaluate('__sveltekit_x.base + "/"')).toBe(folder)
     expect(await page.evaluate('location.pathname')).not.toContain('index.html')
   }

@@ -107,16 +107,11 @@ export function relativePage(text: string, path: string, place: GamePlace, chang
   return relativeNextPages(page, from, place)
 }
 
-/**
- * Sites for games open "index.html" by its name, which is no route. React Router can begin there. SvelteKit also finds
- * pictures by its base, so the name leaves the address.
- */
+/** Sites for games open "index.html" by its name, which is no route and no folder, so the name leaves the address. */
 function withRouterBase(code: string, path: string) {
-  const page = topFrom(path).replace(/^\.\/$/, '')
   const dropName = `history.replaceState(history.state, '', location.href.replace(/\\bindex\\.html(?=$|[?#])/, ''))`
-  return code
-    .replace(REACT_ROUTER_BASE, `/.*\\/(index\\.html$)?/.exec(new URL('${page}', location).pathname)[0]`)
-    .replace(SVELTEKIT_BASE, `(${dropName}, new URL('${topFrom(path)}', location).pathname.slice(0, -1))`)
+  const folder = `(${dropName}, new URL('${topFrom(path)}', location).pathname)`
+  return code.replace(REACT_ROUTER_BASE, folder).replace(SVELTEKIT_BASE, `${folder}.slice(0, -1)`)
 }
 
 /** The addresses that `relativePage` has changed in a page's tags, each with what the page had. */
