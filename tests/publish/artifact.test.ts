@@ -597,6 +597,7 @@ describe('building', () => {
     ['<script type="importmap">{"imports":{"three":"./node_modules/three/three.js"}}</script>', ''],
     ['<script src="game.js">', 'import "./node_modules/three/three.js"'],
     ['<script src="./js/start.js">', 'import "./node_modules/three/three.js"'],
+    ['<base href="js/"><script src="start.js">', 'import "./node_modules/three/three.js"'],
   ])('is refused where the page loads a package: %s %s', async (html, code) => {
     const project = await game({
       'index.html': html,

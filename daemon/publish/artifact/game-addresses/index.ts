@@ -159,15 +159,16 @@ function findNeededPackage(pages: TextFile[], code: TextFile[]): string | undefi
   const files = [...pages, ...code]
   if (!files.some(packageIn)) return undefined
   const loaded = new Set(pages.filter(({ path }) => path === 'index.html'))
-  for (const { path, text } of loaded) {
-    // Imports count from the file itself, what code hands to the browser from its page.
-    const froms = ['', posix.dirname(path)]
-    const named = text
-      .matchAll(NAMED_FILE)
-      .flatMap(([address]) => froms.map((from) => posix.join('/', from, fileName(address)).slice(1)))
-    const paths = new Set(named)
-    for (const file of files) if (paths.has(file.path)) loaded.add(file)
-  }
+  for (const { path, text } of loaded)
+    for (const [address] of text.matchAll(NAMED_FILE)) {
+      const name = fileName(address)
+      // Imports count from the file itself, what code hands to the browser from its page.
+      const paths = ['', posix.dirname(path)].map((from) => posix.join('/', from, name).slice(1))
+      const named = files.filter((file) => paths.includes(file.path))
+      // An import map, a `<base>` or code may put another folder in front.
+      const found = named.length > 0 ? named : files.filter((file) => basename(file.path) === basename(name))
+      for (const file of found) loaded.add(file)
+    }
   return Array.from(loaded, packageIn).find((found) => found !== undefined)
 }
 
