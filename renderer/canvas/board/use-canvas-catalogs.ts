@@ -13,6 +13,7 @@ import {
 } from '../../client/requests/media-models.ts'
 import { listPluginCanvasNodes } from '../../client/requests/plugin-pages.ts'
 import { useRead } from '../../client/use-read.ts'
+import { useOptionalAuth } from '../../shell/account/auth-context.ts'
 import { useWindowClosing } from '../../shell/window/close-guard.ts'
 import { useTextModelCatalog } from '../../widgets/models/use-model-catalog.ts'
 import type { CanvasCatalogs } from '../model/catalogs.ts'
@@ -48,6 +49,7 @@ export function useCanvasCatalogs(project: ProjectRecord): { catalogs: CanvasCat
     { enabled, reloadOn: onPluginsChanged },
   )
   const text = useTextModelCatalog()
+  const hasAccounts = useOptionalAuth()?.available === true
 
   // The project's record is replaced on every change of its preview; its choices mostly stay the same.
   const choices = JSON.stringify(project.mediaModelDefaults ?? {})
@@ -59,11 +61,16 @@ export function useCanvasCatalogs(project: ProjectRecord): { catalogs: CanvasCat
     return {
       image: { ...(image.data ?? NO_MODELS), defaultModel: chosen.image ?? image.data?.defaultModel },
       video: { ...(video.data ?? NO_MODELS), defaultModel: chosen.video ?? video.data?.defaultModel },
-      model3D: { ...(model3D.data ?? NO_MODELS), defaultModel: chosen['3d'] ?? model3D.data?.defaultModel },
+      model3D: {
+        ...(model3D.data ?? NO_MODELS),
+        // Nobody can sign in to the free cloud without an account service.
+        providers: (model3D.data ?? NO_MODELS).providers.filter(({ cloud }) => !cloud || hasAccounts),
+        defaultModel: chosen['3d'] ?? model3D.data?.defaultModel,
+      },
       audio: { ...(audio.data ?? NO_MODELS), defaultModels: definedOnly(Object.fromEntries(audioDefaults)) },
       model3DOperations: operations.data ?? NONE,
     }
-  }, [choices, image.data, video.data, model3D.data, audio.data, operations.data])
+  }, [choices, image.data, video.data, model3D.data, audio.data, operations.data, hasAccounts])
 
   return {
     catalogs: useMemo(

@@ -12,7 +12,11 @@ const HEADER = { position: { x: 8, y: 14 } }
 test('a node is connected, renamed and set up through its own controls, whose keys never reach the board', async () => {
   const providers = await startMediaProviders()
   const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
-    nodes: [node('words', 'text', { text: 'A fox' }, at(0)), node('picture', 'image', {}, at(460))],
+    nodes: [
+      node('words', 'text', { text: 'A fox' }, at(0)),
+      node('picture', 'image', {}, at(460)),
+      node('shape', 'model-3d', {}, at(0, 400)),
+    ],
     prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
   })
   const picture = nodeOf('picture')
@@ -54,6 +58,13 @@ test('a node is connected, renamed and set up through its own controls, whose ke
   await page.keyboard.press('Enter')
   await picture.getByRole('img', { name: 'Generated image' }).waitFor()
   expect(providers.paid()).toHaveLength(1)
+
+  await nodeOf('shape').click(HEADER)
+  await nodeOf('shape')
+    .getByRole('button', { name: /No 3D model/ })
+    .click()
+  await page.getByRole('button', { name: 'Manage models' }).waitFor()
+  expect(await page.getByText(/Sign in/).count()).toBe(0) // this build has no account service
 })
 
 test('a picture is fetched when it comes into sight, and a damaged one says so', async () => {
