@@ -650,6 +650,7 @@ test('the file history is counted and cleared', async () => {
 describe('the gate in front of project routes', () => {
   test('refuses what was made from an earlier version', async () => {
     await using game = await startProject()
+    game.server.patch('/projects/:projectId', async () => ({ done: true }))
     const save = (version?: string, path = 'files') =>
       game.request('POST', path, { headers: version ? { 'x-workspace-version': version } : {} })
     expect(await save()).toMatchObject({ status: 200, headers: { 'x-workspace-version': '0' } })
@@ -663,6 +664,8 @@ describe('the gate in front of project routes', () => {
     expect((await save('0', 'conversations/1/turns')).body).toMatchObject({ code: 'workspace_stale' })
     expect((await save('0', 'export')).status).toBe(200)
     expect((await save('0', 'tuning/save')).status).toBe(200)
+    // The project list renames projects that its window has never opened.
+    expect((await game.server.inject({ method: 'PATCH', url: '/projects/game' })).statusCode).toBe(200)
   })
 
   test.each(['checkpoints', 'conversations', 'plugin-storage', 'tuning'])(

@@ -27,7 +27,7 @@ type ProjectRead = Extract<ProjectRoute, `GET ${string}`>
 export const ADMISSIONS: Record<Exclude<ProjectRoute, ProjectRead>, Admission> &
   Partial<Record<ProjectRead, Admission>> = {
   'DELETE /projects/:projectId': 'free',
-  'PATCH /projects/:projectId': 'holds',
+  'PATCH /projects/:projectId': 'free',
   'PUT /projects/:projectId/appearance': 'holds',
   'POST /projects/:projectId/asset-sources/search': 'waits',
   'DELETE /projects/:projectId/assets': 'holds',
