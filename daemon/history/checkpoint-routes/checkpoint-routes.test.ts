@@ -388,22 +388,26 @@ describe('undoing a turn', () => {
     },
   )
 
-  test('asks whenever it overwrites what another turn has written on a board', async () => {
+  test('asks whenever it overwrites what another turn has written on a board, and leaves the rest', async () => {
     const path = 'canvas/boards/main.json'
-    const board = (text: string) => ({ [path]: formatCanvasJson(boardFile([node('a', 'text', { text })])) })
-    await using game = await startProject([board('0'), board('1')])
+    const board = (...texts: string[]) =>
+      formatCanvasJson(boardFile(texts.map((text, index) => node(`${index}`, 'text', { text }))))
+    await using game = await startProject([{ [path]: board('0', '') }, { [path]: board('1', '') }])
     await game.overwrite('undo 1')
-    await game.takeTurn(board('2'))
+    await game.takeTurn({ [path]: board('2', '') })
     const found: string[][] = []
     const steps = [
-      ['reapply 1, asked', '1'],
-      ['reapply 2, asked', '2'],
-      ['reapply 1, asked', '1'],
+      ['reapply 1, asked', '1', 'mine'],
+      ['reapply 2, asked', '2', 'mine, too'],
+      ['reapply 1, asked', '1', 'mine again'],
     ]
-    for (const [step] of steps) {
+    let texts = ['2']
+    for (const [step, , mine] of steps) {
+      await game.write(path, board(texts[0]!, mine!))
       const done = await game.overwrite(step!)
       const { nodes } = JSON.parse(await readFile(join(game.project.workspacePath, path), 'utf8'))
-      found.push([done, nodes[0].data.text])
+      texts = nodes.map(({ data }: { data: { text: string } }) => data.text)
+      found.push([done, ...texts])
     }
     expect(found).toEqual(steps)
   })

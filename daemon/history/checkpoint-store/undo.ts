@@ -239,7 +239,7 @@ async function decideUndo(
   ]
   const wholeFiles = new Set(Object.keys(earlier).filter((path) => !isMergeable(path)))
   const steps = reapply
-    ? await reapplySteps(store, reapply, left, range)
+    ? await reapplySteps(operation, reapply, left, range)
     : [{ start: before, end: after, scope: undefined, asked: range.asked ?? [], undone: wholeFiles }]
   const involved = [before, after, ...steps.map(({ start }) => start)]
 
@@ -338,20 +338,38 @@ async function withoutUndone(
 
 /** A reapply reverts the undo, so a file that changed since the undo is a conflict. */
 async function reapplySteps(
-  store: string,
+  operation: Operation,
   reapply: Record<string, string>,
   left: Record<string, string>,
-  { before }: TurnRange,
+  range: TurnRange,
 ): Promise<UndoStep[]> {
   const groups = Map.groupBy(Object.entries(reapply), ([, commit]) => commit)
   return await Promise.all(
-    Array.from(groups, async ([commit, paths]) => {
-      // Undos of earlier releases didn't note what they left: the files as before the range.
-      const [start, end] = await readSnapshots(store, commit, left[commit] ?? before)
-      const scope = new Set(paths.map(([path]) => path))
-      return { start: start!, end: end!, scope, asked: [], undone: new Set() }
+    Array.from(groups, async ([commit, targets]) => {
+      const paths = targets.map(([path]) => path)
+      // Undos of earlier releases didn't note what they left.
+      const undone = left[commit] ?? (await withoutRange(operation, commit, paths, range))
+      const [start, end] = await readSnapshots(operation.store, commit, undone)
+      return { start: start!, end: end!, scope: new Set(paths), asked: [], undone: new Set() }
     }),
   )
+}
+
+/** The files as before the range. A board or a document keeps what others had made of it when it was undone. */
+async function withoutRange(
+  { store, tools, variant }: Operation,
+  commit: string,
+  paths: string[],
+  { before, after }: TurnRange,
+): Promise<string> {
+  const snapshots = await readSnapshots(store, commit, before, after)
+  const files: OtherFiles = new Map()
+  for (const path of paths.filter(isMergeable)) {
+    const [ours, theirs, base] = await Promise.all(snapshots.map(({ tree }) => storedFile(store, tree, path)))
+    const merged = ours && (await mergeCanvasFile(store, path, { base, ours, theirs }, 'theirs', tools))
+    if (merged) files.set(path, merged.file)
+  }
+  return files.size > 0 ? await variant(before, files) : before
 }
 
 /** A merged file of which an earlier undo has taken something back already comes back with that. */
