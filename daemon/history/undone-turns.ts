@@ -92,7 +92,7 @@ export function withoutLostTurns(branches: Branches, undone: StoredCheckpointUnd
 }
 
 /** All entries in the order in which they were written. Those that a branch shares with its conversation count once. */
-function inOrder(branches: Branches): SessionEntry[] {
+export function inOrder(branches: Branches): SessionEntry[] {
   const known = new Set<string>()
   const timed = branches.flatMap((branch) => {
     const own = branch.filter(({ id }) => !known.has(id))

@@ -14,7 +14,7 @@ import {
   type StoredCheckpointUndone,
 } from '../../history/checkpoint-extension.ts'
 import type { OtherTurn, UndoFiles, UndoneFiles } from '../../history/checkpoint-routes/services.ts'
-import { laterTurns, otherStates, undoState, withoutLostTurns } from '../../history/undone-turns.ts'
+import { inOrder, laterTurns, otherStates, undoState, withoutLostTurns } from '../../history/undone-turns.ts'
 import { carryTurnEnds } from '../branch-carry.ts'
 import { conversationKey } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
@@ -181,13 +181,15 @@ export class Rewind {
       /** Of this turn and of others. */
       let states: StoredCheckpointUndone[] = []
       const undone = reapplied ? withoutLostTurns(branches, reapplied) : earlier
+      // Earlier releases and a crash tell only one branch of an undo, whose record alone leads back to that work.
+      const known = reapplied ?? undoState(inOrder(branches), checkpointId)
       const result = await undo({ range, undone, later }, (files) => {
         // An undo that met only conflicts can be asked for again.
         if (files.changed.length === 0 && files.conflicts.length > 0) return
         const { previous, kept, undone } = files
-        const reapply = reapplyTargets(files, earlier, direction)
-        const left = { ...earlier?.left, ...(undone && { [undone.source]: undone.left }) }
-        const by = earlier?.by
+        const reapply = reapplyTargets(files, known, direction)
+        const left = { ...known?.left, ...(undone && { [undone.source]: undone.left }) }
+        const by = known?.by
         states = [
           { version: 1, checkpoint: checkpointId, previous, kept, reapply, left, by },
           ...otherStates(branches, checkpointId, files, reapplied),
@@ -204,7 +206,7 @@ export class Rewind {
       }
       return {
         ...result,
-        reapply: reapplyTargets(result, earlier, direction),
+        reapply: reapplyTargets(result, known, direction),
         others: all.flatMap((each) =>
           statesOn(each.branch, states)
             .filter(({ checkpoint }) => each.branch !== branch || checkpoint !== checkpointId)
@@ -349,11 +351,12 @@ function reapplyTargets(
   earlier: StoredCheckpointUndone | undefined,
   direction: UndoDirection,
 ): Record<string, string> {
-  const targets = { ...(reapply ?? earlier?.reapply) }
   if (direction === 'reapply') {
+    const targets = { ...(reapply ?? earlier?.reapply) }
     if (!reapply) for (const path of changed) delete targets[path]
     return targets
   }
+  const targets = { ...earlier?.reapply, ...reapply }
   const source = undone?.source ?? previous
   // A file and what lies below it never come from different snapshots.
   const paths = new Set(changed)

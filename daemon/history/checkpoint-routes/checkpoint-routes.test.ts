@@ -495,6 +495,22 @@ describe('undoing a turn', () => {
     })
   })
 
+  test('in a branch that was never told of an earlier undo leaves its work to be reapplied', async () => {
+    await using game = await startProject([{ a: '1' }])
+    const branch = await game.branch()
+    const untold = await readFile(branch.sessionPath)
+    await game.overwrite('undo 0')
+    await writeFile(branch.sessionPath, untold)
+
+    await game.request(
+      'POST',
+      `${game.turn(0).replace(game.conversation.summary.id, branch.summary.id)}/undo`,
+    )
+    expect([await game.undone(), await game.undone(branch)]).toEqual([[0], [0]])
+    await game.overwrite('reapply 0')
+    expect(await game.files()).toEqual({ a: '1' })
+  })
+
   test('says so when the project folder is away', async () => {
     await using game = await startProject([{ a: '1' }])
     const { workspacePath } = game.project
