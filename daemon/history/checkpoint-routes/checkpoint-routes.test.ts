@@ -1,5 +1,5 @@
 import { readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { SessionManager } from '@earendil-works/pi-coding-agent'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
@@ -14,6 +14,7 @@ import { AgentWork } from '../agent-work/index.ts'
 import { CHECKPOINT_UNDONE_ENTRY, type SessionEntry } from '../checkpoint-extension.ts'
 import { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWrites, SHORT_WORK_MS } from '../project-writes.ts'
+import { referencedSnapshots } from '../referenced-snapshots.ts'
 import { readWorkspaceNotice, readWorkspaceVersion } from '../workspace-notice.ts'
 import { registerCheckpointRoutes } from './index.ts'
 
@@ -432,6 +433,20 @@ describe('undoing a turn', () => {
       expect(await game.overwrite('reapply 1')).toBe('reapply 1, asked')
     },
   )
+
+  test('asks before it overwrites the work of a turn whose file history was cleared', async () => {
+    await using game = await startProject([{ a: '1' }])
+    const { conversation, project, store } = game
+    await game.overwrite('undo 0')
+    const before = Date.now()
+    await game.takeTurn({ a: '2' })
+    await game.overwrite('reapply 0')
+
+    vi.useFakeTimers({ now: before + 2 * 24 * 60 * 60 * 1000, toFake: ['Date'] }) // the last day's objects stay
+    const named = () => referencedSnapshots(dirname(conversation.sessionPath), { before })
+    await store.clear(project, named, { before }).finally(() => vi.useRealTimers())
+    expect(await game.overwrite('reapply 1')).toBe('reapply 1, asked')
+  })
 
   test('of an edited message also undoes what it overwrites of work from before the edit', async () => {
     await using game = await startProject([{ a: '1' }])

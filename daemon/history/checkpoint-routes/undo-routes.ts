@@ -71,7 +71,8 @@ async function undoTurn(
       run.project,
       conversation,
       checkpointId,
-      async (turn, record) => {
+      async (found, record) => {
+        const turn = await withoutClearedTurns(store, run.project, found)
         if (direction === 'reapply' && turn.undone && (await createdCanvas(store, run.project, turn.range))) {
           await services.removeUntouchedCanvas(run.project)
         }
@@ -151,6 +152,29 @@ function conflictChoice({ conflicts, expected }: UndoRequest): UndoOptions['conf
 async function createdCanvas(store: CheckpointStore, project: ProjectRecord, { before, after }: TurnRange) {
   const changes = await store.diff(project, before, after)
   return changes.some(({ path, kind }) => path === CANVAS_INDEX_FILE && kind === 'added')
+}
+
+/**
+ * Leaves out other turns whose file history was cleared. Nothing brings their work back, so a reapply asks before it
+ * overwrites it.
+ */
+async function withoutClearedTurns(
+  store: CheckpointStore,
+  project: ProjectRecord,
+  turn: ChangedTurn,
+): Promise<ChangedTurn> {
+  const cleared = new Set<string | undefined>()
+  for (const { checkpoint, range } of turn.later) {
+    const isHeld = (await store.held(project, range.before)) && (await store.held(project, range.after))
+    if (!isHeld) cleared.add(checkpoint)
+  }
+  const { undone, later } = turn
+  const left = Object.entries(undone?.left ?? {}).filter(([source]) => !cleared.has(undone?.by?.[source]))
+  return {
+    ...turn,
+    later: later.filter(({ checkpoint }) => !cleared.has(checkpoint)),
+    undone: undone && { ...undone, left: Object.fromEntries(left) },
+  }
 }
 
 interface UndoChoice {
