@@ -281,7 +281,7 @@ test('a game that loads again after each of its dialogs leaves pauses to stop it
   let closedAt = Infinity
   page.on('dialog', async (dialog) => {
     pauses.push(Date.now() - closedAt)
-    await dialog.accept()
+    await dialog.accept().catch(() => {}) // the game goes on asking while the window closes
     closedAt = Date.now()
   })
   await page.getByRole('button', { name: 'Start the game' }).click()
