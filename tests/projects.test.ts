@@ -50,11 +50,11 @@ test('projects are made, shown, changed and removed', async () => {
   ])
 
   expect((await service.request(one)).headers.get('x-workspace-version')).toBe('0')
-  expect((await ask('PATCH', one, { name: 'Mars' }, { 'x-workspace-version': 'old' }))[0]).toBe(409)
   expect((await ask('PATCH', one, { name: 'Mars' }))[1]).toMatchObject({ name: 'Mars' })
-  expect((await ask('PUT', `${one}/appearance`, { icon: 'cat', tone: 3 }))[1]).toMatchObject({
-    appearance: { icon: 'cat', tone: 3 },
-  })
+  const look = { icon: 'cat', tone: 3 }
+  const stale = { 'x-workspace-version': 'old' }
+  expect((await ask('PUT', `${one}/appearance`, look, stale))[0]).toBe(409)
+  expect((await ask('PUT', `${one}/appearance`, look))[1]).toMatchObject({ appearance: look })
   expect((await ask('POST', `${one}/duplicate`))[1]).toMatchObject({ name: 'Mars copy' })
   const run = { startupDirectory: '.', startupScript: 'start', previewPath: '', previewViewport: 'mobile' }
   expect((await ask('PUT', `${one}/settings/run`, run))[1]).toMatchObject({
