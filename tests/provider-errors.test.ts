@@ -1,5 +1,4 @@
 import { createServer } from 'node:http'
-import type { Api, Model } from '@earendil-works/pi-ai'
 import { stream } from '@earendil-works/pi-ai/compat'
 import { expect, onTestFinished, test } from 'vitest'
 import { assistantMessageError } from '../daemon/agent/agent-errors/index.ts'
@@ -7,6 +6,7 @@ import { closeServer, listen } from '../daemon/core/http/loopback.ts'
 import { refusingPages } from '../daemon/core/network/page-answer.ts'
 import { agentErrorText } from '../renderer/i18n/agent-error.ts'
 import { setLanguageLive } from '../renderer/i18n/language.ts'
+import { plainModel } from './support/agent/plain-model.ts'
 
 const SIGN_IN = ['Sign-in failed', '身份验证失败']
 const ACCESS = ['Access denied', '访问被拒绝']
@@ -186,18 +186,7 @@ test.each(Object.entries(ANSWERS))('what went wrong is told in plain words: %s',
   })
   const baseUrl = await listen(server, 0)
   onTestFinished(() => closeServer(server))
-  const model: Model<Api> = {
-    id: 'x',
-    name: 'X',
-    api,
-    provider: 'x',
-    baseUrl,
-    reasoning: false,
-    input: ['text'],
-    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
-    contextWindow: 1000,
-    maxTokens: 100,
-  }
+  const model = plainModel(api, baseUrl)
 
   const told: (typeof answers)[number][] = []
   for (const answer of answers) {

@@ -44,7 +44,7 @@ export interface StoredCheckpointUndone {
   reapply?: Record<string, string>
   /** For each of these snapshots, the one that its undo left. */
   left?: Record<string, string>
-  /** For those of these snapshots that come from an undo or reapply of another turn, the checkpoint of that turn. */
+  /** Where another turn's undo or reapply took the files: the checkpoint of that turn, by snapshot. */
   by?: Record<string, string>
 }
 

@@ -72,8 +72,8 @@ export function laterTurns(
 }
 
 /**
- * What was undone of a turn, as a reapply takes it. Where another turn's undo or reapply took its files, and that turn can't
- * be found to bring back what it left there, they count as changed since, so that the person is asked.
+ * A turn's undo record, for a reapply. Another turn may have taken its files. When that turn can't be found any more to
+ * bring back its own work, the files count as changed since, so that the person is asked.
  */
 export function withoutLostTurns(branches: Branches, undone: StoredCheckpointUndone): StoredCheckpointUndone {
   const { checkpoint, reapply = {}, left = {}, by = {} } = undone

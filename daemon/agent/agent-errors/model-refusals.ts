@@ -8,7 +8,7 @@ const FULL =
 /** Digits may be grouped, as in "16,000", or shortened, as in "16k". */
 const NAMED_WINDOW =
   /(?:(?:context[ _](?:length|window|size)|prompt length)(?: is| of)?(?: only)?(?: supports)? \(?|\bn_ctx\b\D{1,4}|max_seq_len \(?|context_limit=|length should be \[1, ?|\d tokens > )(\d{1,3}(?:[,.'’\s]\d{3})+(?!\d)|\d+)( ?k\b)?/i
-/** What is less is another number, or the beginning of "1M". */
+/** A smaller number isn't a window, but a price, for example, or the "1" of "1M". */
 const MIN_WINDOW = 1000
 const IMAGE =
   /image input is not supported|support image input|does(?: not|n't) support (?:images|vision)|data required for image input|is not a multimodal model|at most 0 image|unknown variant `image_url`|image_url is only supported/i

@@ -75,7 +75,7 @@ export function checkpointGuard(options: GuardOptions): ExtensionFactory {
     stop()
   }
   return async (agent) => {
-    let notice: string | undefined // a request with one has all its tools at the start
+    let notice: string | undefined // with one, the framework lists all tools at the start of a request
     agent.on('agent_start', () => state.renewSignal())
     agent.on('agent_end', () => state.cancel())
     agent.on('session_shutdown', () => state.cancel())

@@ -80,7 +80,7 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
 
 /** The true status of a wrong key or an empty account, for which a relay may answer as if it were only busy. */
 function finalStatus(refusal: string) {
-  // In the place of the relay's own status, which would count before the provider's words.
+  // With its own status the refusal would be classified by that, before the provider's words are read.
   const codes = [200, 400].map((statusCode) => normalizeAgentError(refusal, { statusCode }).code)
   if (codes.includes('quota_exceeded')) return 402
   return codes.includes('authentication_failed') ? 401 : undefined

@@ -26,7 +26,7 @@ const MIN_TOKENS = 2000
 
 interface Sending<Answer> {
   model: Model<string>
-  /** Those of the session. */
+  /** The session's messages. */
   messages: AgentSession['messages']
   send: (context: TranscriptContext) => Answer | Promise<Answer>
 }

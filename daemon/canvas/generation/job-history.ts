@@ -151,7 +151,7 @@ export function promisesOrder({ known }: MediaJob): boolean {
   )
 }
 
-/** What a job is to a copy of its node: it has the output, but not the order that adds what the output lacks. */
+/** The job as a copied node has it: with the output, but without the order that adds what the output lacks. */
 export function asCopy({ error: _error, known: _known, ...made }: MediaJob): MediaJob {
   return made
 }

@@ -52,7 +52,7 @@ export interface LaterTurn {
   isNewer: boolean
   /** The files that were reapplied after those that come back now were undone. */
   returned: string[]
-  /** Where the message that is undone was edited after this turn: the snapshot taken then. */
+  /** The snapshot from when the undone message was edited, if that was after this turn. */
   edited?: string
 }
 

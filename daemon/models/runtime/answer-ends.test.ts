@@ -1,5 +1,4 @@
 import { createServer } from 'node:http'
-import type { Api, Model } from '@earendil-works/pi-ai'
 import { stream } from '@earendil-works/pi-ai/compat'
 import { expect, onTestFinished, test } from 'vitest'
 import {
@@ -7,6 +6,7 @@ import {
   messagesStream,
   responsesStream,
 } from '../../../tests/outside-agents/scripted-streams.ts'
+import { plainModel } from '../../../tests/support/agent/plain-model.ts'
 import { closeServer, listen } from '../../core/http/loopback.ts'
 import { AnswerEnds } from './answer-ends.ts'
 
@@ -36,18 +36,7 @@ async function relayed(api: string, answers: [events: string[], then: Then][]) {
   })
   const baseUrl = await listen(server, 0)
   onTestFinished(() => closeServer(server))
-  const model: Model<Api> = {
-    id: 'x',
-    name: 'X',
-    api,
-    provider: 'x',
-    baseUrl,
-    reasoning: false,
-    input: ['text'],
-    cost: { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 },
-    contextWindow: 1000,
-    maxTokens: 100,
-  }
+  const model = plainModel(api, baseUrl)
   return { model, request: new AnswerEnds().complete(fetch, model) }
 }
 

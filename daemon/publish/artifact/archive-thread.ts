@@ -143,7 +143,7 @@ function findAddresses(build: Omit<PackedFiles, 'files'>): GameAddresses {
 interface CopyRequest {
   source: string
   destination: string
-  /** New paths of some files, by their own. */
+  /** For files that are renamed: the new path, by the old one. */
   renamed?: Map<string, string>
 }
 

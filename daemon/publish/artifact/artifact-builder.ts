@@ -60,7 +60,7 @@ interface BuildRequest extends BuildOptions {
 
 interface CheckedBuild {
   output: string
-  /** New paths of some of its files, by their own. */
+  /** For files that are renamed: the new path, by the old one. */
   renamed: Map<string, string>
   /** Files to write over the output's own or beside them, by path, as Latin-1. */
   changed: Map<string, string>

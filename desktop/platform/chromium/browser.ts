@@ -193,7 +193,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
   #adopt({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent) {
     if (targetInfo.type !== 'page') return // the one of `openHiddenPage`
     const { passLinkOn } = this.#setup
-    // Ours begin with an empty page, and one that a page opens has no address yet.
+    // A link from outside: our own pages begin empty, and one that a page opens has no address yet.
     if (passLinkOn && /^https?:/.test(targetInfo.url)) {
       passLinkOn(targetInfo.url)
       this.connection.root

@@ -34,8 +34,8 @@ export async function modelFacingPositiveZ(
 }
 
 /**
- * The first file with the clips of all that have its bones. The others come apart, and so do all when they can't be merged:
- * each is paid for.
+ * Merges the clips of all files with the first one's bones into that file. The other files are returned in `apart`, since
+ * each was paid for, and so are all of them when merging fails.
  */
 export async function mergeAnimationClips(
   models: readonly Uint8Array[],

@@ -32,7 +32,7 @@ export interface PackedFiles {
 }
 
 export interface GameAddresses {
-  /** The new paths of files that a web host wouldn't find under their own, by these. */
+  /** For files whose name a web host wouldn't find: the new path, by the old one. */
   renamed: Map<string, string>
   /** Files to write over the game's own or beside them, by path. As Latin-1, which keeps every byte. */
   changed: Map<string, string>
@@ -162,7 +162,7 @@ function findNeededPackage(pages: TextFile[], code: TextFile[]): string | undefi
   for (const { path, text } of loaded)
     for (const [address] of text.matchAll(NAMED_FILE)) {
       const name = fileName(address)
-      // Imports count from the file itself, what code hands to the browser from its page.
+      // Imports are relative to the file itself, addresses that code hands to the browser to its page.
       const paths = ['', posix.dirname(path)].map((from) => posix.join('/', from, name).slice(1))
       const named = files.filter((file) => paths.includes(file.path))
       // An import map, a `<base>` or code may put another folder in front.
