@@ -366,6 +366,18 @@ describe('building', () => {
     }
   })
 
+  test('packs what Astro has built elsewhere than before', async () => {
+    const project = await game({
+      'package.json': { scripts: { build: 'node astro.js build' } },
+      'astro.js': `require('node:fs').cpSync('page.html', 'docs/index.html')`,
+      'page.html': PAGE,
+      'dist/index.html': 'built earlier',
+    })
+    const destination = await temporaryFolder()
+    await (await builder()).buildFolder(project, destination)
+    expect(await readFile(join(destination, 'index.html'), 'utf8')).toBe(PAGE)
+  })
+
   test.each<[string, Files]>([
     ['npm run build', {}],
     ['node vite.js build', { 'dist/index.html': 'built earlier' }],
@@ -485,6 +497,14 @@ describe('building', () => {
     expect(await Promise.all(found)).toEqual(files)
     expect((await filesIn(folder)).filter((path) => path.endsWith('.png'))).toHaveLength(files.length)
   })
+
+  test.each(['Z\\u030celva', 'Z\\u030Celva'])(
+    'a picture that code names "%s" keeps its name',
+    async (escaped) => {
+      const folder = await folderWith({ 'game.js': `load("${escaped}.png")`, 'Z\u030celva.png': '' })
+      expect((await gameAddresses({ folder, isBuilt: true, isExport: true })).renamed).toEqual(new Map())
+    },
+  )
 
   test('a build for another folder of a server loses that base', async () => {
     const project = await game({
@@ -610,8 +630,10 @@ describe('building', () => {
 
   test('leaves alone what only tests and comments load from packages', async () => {
     const project = await game({
-      'index.html': '<script src="game.js"></script><a href="index.html">Again</a>',
-      'game.js': '// import "./node_modules/three/three.js"',
+      'index.html':
+        '<script src="game.js"></script><a href="index.html">Again</a><a href="//a.example/index.html">More</a>',
+      'game.js': `// import "./node_modules/three/three.js"
+        console.warn('see https://b.example/test/index.html')`,
       'test/index.html': '<script src="../node_modules/mocha/mocha.js"></script>',
       'game.test.js': 'import "./node_modules/chai/chai.js"',
     })

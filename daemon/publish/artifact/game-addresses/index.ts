@@ -161,6 +161,7 @@ function findNeededPackage(pages: TextFile[], code: TextFile[]): string | undefi
   const loaded = new Set(pages.filter(({ path }) => path === 'index.html'))
   for (const { path, text } of loaded)
     for (const [address] of text.matchAll(NAMED_FILE)) {
+      if (/^\/\/|:\/\//.test(address)) continue // on another host
       const name = fileName(address)
       // Imports are relative to the file itself, addresses that code hands to the browser to its page.
       const paths = ['', posix.dirname(path)].map((from) => posix.join('/', from, name).slice(1))
