@@ -327,6 +327,24 @@ describe('undoing a turn', () => {
     expect(found).toEqual(steps)
   })
 
+  test('of the first of three turns that wrote one text on a board also undoes the others', async () => {
+    const path = 'canvas/boards/main.json'
+    const board = (text: string) => formatCanvasJson(boardFile([node('a', 'text', { text })]))
+    await using game = await startProject(['0', '1', '2', '3'].map((text) => ({ [path]: board(text) })))
+    const found: string[][] = []
+    const steps = [
+      ['undo 1, asked', '0', 'applied 0 0 0'],
+      ['reapply 2', '3', 'applied 0 applied applied'],
+      ['reapply 1', '3', 'applied applied applied applied'],
+    ]
+    for (const [step] of steps) {
+      const done = await game.overwrite(step!)
+      const { nodes } = JSON.parse(await readFile(join(game.project.workspacePath, path), 'utf8'))
+      found.push([done, nodes[0].data.text, (await game.undone()).join(' ')])
+    }
+    expect(found).toEqual(steps)
+  })
+
   test('a turn stays undone when a file comes back from before it began', async () => {
     await using game = await startProject([{ a: '0' }, { a: '1' }])
     await game.overwrite('undo 1')

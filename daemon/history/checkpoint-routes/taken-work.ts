@@ -1,4 +1,5 @@
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
+import type { Winner } from '../checkpoint-store/canvas-merge.ts'
 import { isNeverConflict } from '../checkpoint-store/canvas-undo.ts'
 import type { FileChange, FileSide } from '../checkpoint-store/compare.ts'
 import type { CheckpointStore } from '../checkpoint-store/index.ts'
@@ -71,13 +72,14 @@ async function lossOf(
   { path, from: before, to: after }: FileChange,
   { from: found, to: left }: FileChange,
 ): Promise<Loss | undefined> {
-  const undoneIn = async (file: FileSide) =>
-    (await store.merge(project, path, { base: after, ours: file, theirs: before }, 'ours'))?.file
-  const undone = found && (await undoneIn(found))
+  const undoneIn = async (file: FileSide, winner: Winner) =>
+    (await store.merge(project, path, { base: after, ours: file, theirs: before }, winner))?.file
+  // A later turn's change of the same text doesn't keep this one's, which was below it, from being lost.
+  const undone = found && (await undoneIn(found, 'theirs'))
   if (!undone || !left) return { isWhole: true }
   const both = await store.merge(project, path, { base: found, ours: undone, theirs: left }, 'ours')
   if (!both) return { isWhole: true }
   if (!both.isConflict) return undefined
   const redone = await store.merge(project, path, { base: undone, ours: left, theirs: found }, 'theirs')
-  return { isWhole: (await undoneIn(left))?.oid === left.oid, redone: redone?.file }
+  return { isWhole: (await undoneIn(left, 'ours'))?.oid === left.oid, redone: redone?.file }
 }
