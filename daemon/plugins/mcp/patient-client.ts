@@ -1,6 +1,7 @@
 import type { Readable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { asList, asRecord } from '#shared/core/record.ts'
+import { outputDecoder } from '../../core/processes/output-decoder.ts'
 import { settlesWithin } from '../../core/settles-within.ts'
 import type { ClientClass, ClientRequest } from './answer-limits.ts'
 
@@ -89,9 +90,10 @@ export function patientClient(Client: ClientClass, SseError: new (...args: never
 function followOutput(output: Readable) {
   let lines: string[] = []
   let rest = ''
+  const decode = outputDecoder()
   const isKept = (line: string) => line.trim() !== '' && line.length <= MAX_OUTPUT_LINE
   output.removeAllListeners('data').on('data', (chunk: Buffer) => {
-    const read = (rest + chunk.toString()).split(/\r?\n/)
+    const read = (rest + decode(chunk)).split(/\r?\n/)
     rest = read.pop()!.slice(0, MAX_OUTPUT_LINE + 1)
     lines = [...lines, ...read.filter(isKept)].slice(-OUTPUT_LINES)
   })

@@ -1,8 +1,8 @@
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
-import { StringDecoder } from 'node:string_decoder'
 import { setTimeout as delay } from 'node:timers/promises'
 import { stripVTControlCharacters } from 'node:util'
+import { outputDecoder } from '../../core/processes/output-decoder.ts'
 
 /** How much of the end of a program's output is kept. */
 const MAX_ERROR_OUTPUT = 8192
@@ -18,8 +18,6 @@ const NAMED_PORT =
 const TAKEN_PORT = /\balready\b|\bin use\b|EADDRINUSE/i
 /** Node names the port once more, in a line of its own below the stack. */
 const REFUSED_PORT = /\bEADDRINUSE\b.*:(\d+)/g
-const IS_CHINESE_WINDOWS =
-  process.platform === 'win32' && Intl.DateTimeFormat().resolvedOptions().locale === 'zh-CN'
 
 /** The end of what programs wrote, without their colours. */
 export class OutputTail {
@@ -84,15 +82,6 @@ export class ProjectProgram {
   /** The message, followed by the program's last output. */
   withOutput(message: string): string {
     return [message, this.#output.toString().trim()].filter(Boolean).join('\n\n')
-  }
-}
-
-/** Programs write UTF-8, but the command interpreter of Chinese Windows says in GBK which program is missing. */
-export function outputDecoder(isChineseWindows = IS_CHINESE_WINDOWS): (bytes: Buffer) => string {
-  const utf8 = new StringDecoder('utf8')
-  return (bytes) => {
-    const text = utf8.write(bytes)
-    return isChineseWindows && text.includes('\uFFFD') ? new TextDecoder('gbk').decode(bytes) : text
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { outputDecoder } from './project-program.ts'
+import { outputDecoder } from './output-decoder.ts'
 
 test('on Chinese Windows the line that names a missing program can be read, and UTF-8 as well', () => {
   const missing = Buffer.from("'vite' \xB2\xBB\xCA\xC7\xC4\xDA\xB2\xBF\xC3\xFC\xC1\xEE\r\n", 'latin1')
