@@ -14,6 +14,6 @@ export async function readLoginShellPath(
   // The markers set the value apart from whatever the startup scripts print.
   const command = `printf '%s%s%s' '${MARKER}' "$PATH" '${MARKER}'`
   const env = { HOME: home, USER, SHELL: shell, TERM: 'dumb' }
-  const { stdout } = await runProgram(shell, ['-ilc', command], { env, timeoutMs })
+  const { stdout } = await runProgram(shell, ['-ilc', command], { env, timeoutMs, until: MARKED })
   return MARKED.exec(stdout)?.[1] || undefined
 }

@@ -15,6 +15,8 @@ interface RunOptions {
   env: Record<string, string | undefined>
   cwd?: string
   timeoutMs: number
+  /** Output after this isn't waited for: what the program leaves running may keep the pipes open. */
+  until?: RegExp
 }
 
 const running = new Set<() => Promise<void>>()
@@ -31,23 +33,30 @@ export async function runProgram(
   const child = start(file, args, options)
   if (!child) return { stdout: '', stderr: '', code: 1 }
   let isTooLong = false
-  const kill = async () => {
-    const { pid } = child
-    if (pid) await signalProcessTree(pid, true, { leaderRunning: false }).catch(() => child.kill('SIGKILL'))
-    // A process that left the group may still hold the pipes.
+  const closePipes = () => {
     child.stdout?.destroy()
     child.stderr?.destroy()
   }
+  const kill = async () => {
+    const { pid } = child
+    if (pid) await signalProcessTree(pid, true, { leaderRunning: false }).catch(() => child.kill('SIGKILL'))
+    closePipes() // which a process that left the group may still hold
+  }
   const capture = (stream: Readable | null) => {
     const chunks: Buffer[] = []
+    const read = () => Buffer.concat(chunks).toString()
     let size = 0
     stream?.on('data', (chunk: Buffer) => {
       size += chunk.length
-      if (size <= MAX_OUTPUT_BYTES) return void chunks.push(chunk)
+      if (size <= MAX_OUTPUT_BYTES) {
+        chunks.push(chunk)
+        if (options.until?.test(read())) closePipes()
+        return
+      }
       if (!isTooLong) void kill()
       isTooLong = true
     })
-    return () => Buffer.concat(chunks).toString()
+    return read
   }
   const [stdout, stderr] = [capture(child.stdout), capture(child.stderr)]
   const timer = setTimeout(() => void kill(), options.timeoutMs)
