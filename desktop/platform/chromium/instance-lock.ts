@@ -49,10 +49,16 @@ async function listens(server: Server, path: string) {
     return true
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EADDRINUSE') return false
-    // With the socket elsewhere it would start, but the browser couldn't keep its profile on such a disk either.
-    const reason = `Brivalto can’t work in ${dirname(path)}, perhaps because its disk has the format FAT or exFAT.`
-    throw new Error(`${reason} ${ADVICE}`, { cause: error })
+    throw new Error(refusal(dirname(path), error as NodeJS.ErrnoException), { cause: error })
   }
+}
+
+function refusal(folder: string, { code }: NodeJS.ErrnoException) {
+  // A start with sudo may have left it to root.
+  if (code === 'EACCES')
+    return `Your account may not write to ${folder}. To change that: sudo chown -R "$(id -un)" "${folder}"`
+  // With the socket elsewhere it would start, but the browser couldn't keep its profile on such a disk either.
+  return `Brivalto can’t work in ${folder}, perhaps because its disk has the format FAT or exFAT. ${ADVICE}`
 }
 
 function socketPath(folder: string) {
