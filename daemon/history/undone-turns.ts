@@ -33,20 +33,20 @@ function undoStates(records: Records): Map<string, StoredCheckpointUndone> {
 }
 
 /**
- * The turns that came after the state that an undo of this turn goes back to, or a reapply of what was `undone`. To a
- * reapply, those that have been reapplied since then are later, too.
+ * The turns that came after the state that an undo of this turn goes back to, or a reapply of this record. To a reapply,
+ * those that have been reapplied since then are later, too.
  */
 export function laterTurns(
   branches: Branches,
   checkpointId: string,
-  undone?: StoredCheckpointUndone,
+  reapplied?: StoredCheckpointUndone,
 ): ChangedTurn['later'] {
   const entries = inOrder(branches)
   const records = entries.map(undoOf)
-  const targets = Object.entries(undone?.reapply ?? {})
+  const targets = Object.entries(reapplied?.reapply ?? {})
   const attempts = attemptsAt(branches[0]!, checkpointId)
   const began = entries.findIndex(({ id }) => id === checkpointId)
-  const since = undone
+  const since = reapplied
     ? Math.min(...targets.map((target) => undoneAt(records, checkpointId, target)))
     : entries.findIndex(({ id }) => id === attempts[0])
   const states = undoStates(records)
@@ -63,7 +63,7 @@ export function laterTurns(
     return {
       checkpoint,
       range,
-      undone: Object.keys(state?.reapply ?? {}),
+      undonePaths: Object.keys(state?.reapply ?? {}),
       isNewer,
       returned: files,
       ...(isNewer && at < began && { edited: parseStoredCheckpoint(entries[began]!.data)!.commit }),
@@ -145,14 +145,14 @@ function statesBefore(records: Records, checkpointId: string, targets: Target[])
 }
 
 /**
- * The new states of other turns: what was overwritten of their work is undone there, too, and what a reapply of what was
- * `undone` brought back with it no longer is.
+ * The new states of other turns: what was overwritten of their work is undone there, too, and what the record that was
+ * reapplied brought back with it no longer is.
  */
 export function otherStates(
   branches: Branches,
   checkpointId: string,
   files: UndoneFiles,
-  undone?: StoredCheckpointUndone,
+  reapplied?: StoredCheckpointUndone,
 ): StoredCheckpointUndone[] {
   const { previous, taken = [] } = files
   const entries = inOrder(branches)
@@ -160,7 +160,7 @@ export function otherStates(
   const states = undoStates(records)
   const changed = new Set<string>()
 
-  const returned = Object.entries(undone?.reapply ?? {}).filter(([path]) => !files.reapply?.[path])
+  const returned = Object.entries(reapplied?.reapply ?? {}).filter(([path]) => !files.reapply?.[path])
   const earlier = statesBefore(records, checkpointId, returned)
   for (const [checkpoint, state] of states) {
     const { reapply, kept, left } = state
@@ -177,7 +177,7 @@ export function otherStates(
       // Of a board or a document, only what the same undo took comes back with it.
       const isLater =
         undoneAt(records, checkpoint, [path, own]) > undoneAt(records, checkpointId, [path, source])
-      return isLater && left?.[own] === undone?.left?.[source]
+      return isLater && left?.[own] === reapplied?.left?.[source]
     }
     const back = new Set(returned.filter(isBack).map(([path]) => path))
     if (back.size === 0) continue

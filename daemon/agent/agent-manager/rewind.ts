@@ -167,11 +167,11 @@ export class Rewind {
       const branch = file.getBranch()
       const range = turnRange(branch, checkpointId)
       if (!range) throw new CheckpointNotFoundError()
-      const earlier = undoState(branch, checkpointId)
-      if (direction === 'reapply' && !earlier)
+      const undoneHere = undoState(branch, checkpointId)
+      if (direction === 'reapply' && !undoneHere)
         throw new AgentRefusal('There are no undone changes to reapply')
 
-      const reapplied = direction === 'reapply' ? earlier : undefined
+      const reapplied = direction === 'reapply' ? undoneHere : undefined
       const [first] = attemptsAt(branch, checkpointId)
       const began = Date.parse(branch.find(({ id }) => id === first)!.timestamp)
       const rest = await options.otherConversations(project, conversation, began)
@@ -180,16 +180,16 @@ export class Rewind {
       const later = laterTurns(branches, checkpointId, reapplied)
       /** Of this turn and of others. */
       let states: StoredCheckpointUndone[] = []
-      const undone = reapplied ? withoutLostTurns(branches, reapplied) : earlier
+      const undone = reapplied ? withoutLostTurns(branches, reapplied) : undoneHere
       // Earlier releases and a crash tell only one branch of an undo, whose record alone leads back to that work.
-      const known = reapplied ?? undoState(inOrder(branches), checkpointId)
+      const lastUndone = reapplied ?? undoState(inOrder(branches), checkpointId)
       const result = await undo({ range, undone, later }, (files) => {
         // An undo that met only conflicts can be asked for again.
         if (files.changed.length === 0 && files.conflicts.length > 0) return
-        const { previous, kept, undone } = files
-        const reapply = reapplyTargets(files, known, direction)
-        const left = { ...known?.left, ...(undone && { [undone.source]: undone.left }) }
-        const by = known?.by
+        const { previous, kept, snapshots } = files
+        const reapply = reapplyTargets(files, lastUndone, direction)
+        const left = { ...lastUndone?.left, ...(snapshots && { [snapshots.source]: snapshots.left }) }
+        const by = lastUndone?.by
         states = [
           { version: 1, checkpoint: checkpointId, previous, kept, reapply, left, by },
           ...otherStates(branches, checkpointId, files, reapplied),
@@ -206,7 +206,7 @@ export class Rewind {
       }
       return {
         ...result,
-        reapply: reapplyTargets(result, known, direction),
+        reapply: reapplyTargets(result, lastUndone, direction),
         others: all.flatMap((each) =>
           statesOn(each.branch, states)
             .filter(({ checkpoint }) => each.branch !== branch || checkpoint !== checkpointId)
@@ -347,17 +347,17 @@ function statesOn(branch: readonly SessionEntry[], states: StoredCheckpointUndon
 }
 
 function reapplyTargets(
-  { changed, previous, reapply, undone }: UndoneFiles,
-  earlier: StoredCheckpointUndone | undefined,
+  { changed, previous, reapply, snapshots }: UndoneFiles,
+  lastUndone: StoredCheckpointUndone | undefined,
   direction: UndoDirection,
 ): Record<string, string> {
   if (direction === 'reapply') {
-    const targets = { ...(reapply ?? earlier?.reapply) }
+    const targets = { ...(reapply ?? lastUndone?.reapply) }
     if (!reapply) for (const path of changed) delete targets[path]
     return targets
   }
-  const targets = { ...earlier?.reapply, ...reapply }
-  const source = undone?.source ?? previous
+  const targets = { ...lastUndone?.reapply, ...reapply }
+  const source = snapshots?.source ?? previous
   // A file and what lies below it never come from different snapshots.
   const paths = new Set(changed)
   const above = new Set(changed.flatMap(parents))

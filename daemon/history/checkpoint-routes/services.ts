@@ -20,7 +20,7 @@ export interface UndoneFiles {
   /** What a reapply still has to bring back, by path with its snapshot. */
   reapply?: Record<string, string>
   /** Of an undo: the snapshot to reapply its files from, and the one that it left. */
-  undone?: { source: string; left: string }
+  snapshots?: { source: string; left: string }
   /** What was taken from later turns with files that the person agreed to overwrite. */
   taken?: TakenWork[]
 }
@@ -39,6 +39,7 @@ export interface TakenWork {
 /** A turn whose files are undone or reapplied. */
 export interface ChangedTurn {
   range: TurnRange
+  /** What earlier undos have taken back of it. */
   undone?: StoredCheckpointUndone
   /** The turns that came after what comes back now, each with the files that are undone there already. */
   later: LaterTurn[]
@@ -47,7 +48,7 @@ export interface ChangedTurn {
 export interface LaterTurn {
   checkpoint: string
   range: TurnRange
-  undone: string[]
+  undonePaths: string[]
   /** Whether it began later, and not only had files reapplied. */
   isNewer: boolean
   /** The files that were reapplied after those that come back now were undone. */

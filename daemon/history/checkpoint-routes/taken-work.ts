@@ -32,11 +32,11 @@ export async function takenWork(
     .filter(({ lost }) => lost.size > 0)
   if (losing.length === 0) return []
   const changes = new Map((await store.changes(project, previous, left)).map((each) => [each.path, each]))
-  const works = losing.map(async ({ checkpoint, range, undone, lost, edited }) => {
+  const works = losing.map(async ({ checkpoint, range, undonePaths, lost, edited }) => {
     // A file that is again as it was when the message was edited still has this turn's work.
     const sinceEdit = edited && (await store.differing(project, edited, left))
     const own = await store.changes(project, range.before, range.after)
-    const applied = own.filter(({ path }) => !undone.includes(path) && !isNeverConflict(path))
+    const applied = own.filter(({ path }) => !undonePaths.includes(path) && !isNeverConflict(path))
     const whole: string[] = []
     const parts: OtherFiles = new Map()
     let kept = applied.length

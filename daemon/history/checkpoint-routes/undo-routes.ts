@@ -220,7 +220,7 @@ async function undoFiles(
       kept: await countRemaining(store, project, range, kept, isWaiting ? commit : undefined),
       conflicts: kept,
       reapply: waiting,
-      ...(hasUndone && commit && { undone: { source: result.source, left: commit } }),
+      ...(hasUndone && commit && { snapshots: { source: result.source, left: commit } }),
       ...(taken && { taken }),
     }
     record(recorded)
