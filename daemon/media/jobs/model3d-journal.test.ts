@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
@@ -17,7 +17,7 @@ async function setUp(record?: object | string, options?: { requireExistingStage:
   const create = vi.fn(async (): Promise<TaskCredentials> => ({ taskId: 'new' }))
   const submit = (stage = 'generate', scope = 'key') =>
     journal.submitted(stage, scope, { prompt: 'A fox' }, create)
-  return { folder, create, submit, stored: () => readFile(path, 'utf8') }
+  return { folder, path, create, submit, stored: () => readFile(path, 'utf8') }
 }
 
 test('two runs under one recovery id submit a stage once', async () => {
@@ -71,4 +71,17 @@ test('recovery follows a recorded stage, also of an older record, before it subm
   expect(await submit()).toEqual({ taskId: 'first' })
   expect(await stored()).toBe(JSON.stringify({ version: 1, generate: recorded }))
   expect(await submit('texture')).toEqual({ taskId: 'new' })
+})
+
+test('an answer that could not be written is written when the stage is taken up', async () => {
+  const { path, create, submit, stored } = await setUp()
+  create.mockImplementationOnce(async () => {
+    await rm(path)
+    await mkdir(join(path, 'in the way'), { recursive: true })
+    return { taskId: 'paid' }
+  })
+  await expect(submit()).rejects.toThrow()
+  await rm(path, { recursive: true })
+  expect(await submit()).toEqual({ taskId: 'paid' })
+  expect(JSON.parse(await stored())).toMatchObject({ generate: { credentials: { taskId: 'paid' } } })
 })

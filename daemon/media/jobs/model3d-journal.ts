@@ -75,7 +75,7 @@ export async function model3DJournal(
         if (!recorded)
           return submit({ path, stages, stage, fingerprint: fingerprintOf(scope, input) }, create)
 
-        if (version === undefined) await writeRecord(path, stages)
+        if (version === undefined || unwritten.has(path)) await writeRecord(path, stages)
         const credentials = confirmedCredentials(recorded)
         maySubmit = true // a task that is taken up again may need a later stage, such as texturing
         return credentials as Awaited<ReturnType<typeof create>>
