@@ -479,6 +479,28 @@ test.each(['this version', 'an older version'])(
   },
 )
 
+test('after a refusal the next "Stop" is the first again', async () => {
+  const { generation, at, id, models3D, finished, idle } = await startBoard([
+    node('a', 'model-3d', { operation: 'text', prompt: 'A fox' }),
+  ])
+  const stop = async () => {
+    const working = Promise.withResolvers<void>()
+    models3D.generate.mockImplementationOnce((_input, signal) => {
+      working.resolve()
+      return untilAborted(new Promise<never>(() => {}), signal!)
+    })
+    const job = await generation.generateNode(at('a'))
+    await working.promise
+    const { known } = await generation.cancel(id, job.id)
+    await idle()
+    return known?.code
+  }
+  expect(await stop()).toBe('order_stopped')
+  models3D.generate.mockRejectedValueOnce(failure({ hasPaidSteps: true }))
+  expect((await finished(await generation.generateNode(at('a')))).status).toBe('failed')
+  expect([await stop(), await stop()]).toEqual(['order_stopped', 'order_given_up'])
+})
+
 test('a stopped picture that its plugin can take up is paid once, though it arrives later', async () => {
   const model = { provider: 'plugin.acme.kit.main', id: 'painter' }
   const { generation, at, id, images, picture, finished } = await startBoard([

@@ -107,6 +107,8 @@ export class ToolRunner {
   #orders: OrderStore
   /** Results that a full disk didn't take, and that their vendor gives only once. By recovery id. */
   #unstored = new Map<string, { order: Order; content: RunContent }>()
+  /** The recovery ids of orders that the person has stopped, and that haven't ended by themselves since: they may hang. */
+  #stopped = new Set<string>()
   /** By recovery id. */
   #running = new KeyedQueue()
   #claims = new KeyedQueue()
@@ -189,6 +191,8 @@ export class ToolRunner {
         await this.#orders.change(recoveryId, { isUnfetched: true })
       else await this.#orders.remove(recoveryId)
       throw error
+    } finally {
+      if (!signal?.aborted) this.#stopped.delete(recoveryId)
     }
   }
 
@@ -218,8 +222,8 @@ export class ToolRunner {
       const isOwn = order.projectId === projectId
       if (!isOwn && (await this.#needs.hasFolder(order.projectId))) return false
       if (isOwn && order.node) return true
-      // Whoever stopped it has left: the next "Stop" is the first again. Older versions didn't record the node.
-      const claimed = { projectId, node, ...(!isOwn && { isStopped: undefined }) }
+      if (!isOwn) this.#stopped.delete(recoveryId) // whoever stopped it has left
+      const claimed = { projectId, node } // older versions didn't record the node
       if (held) Object.assign(held, claimed)
       await this.#orders.change(recoveryId, claimed)
       return true
@@ -228,16 +232,16 @@ export class ToolRunner {
 
   /**
    * For the person's "Stop", before the run's signal. "kept" is an order whose vendor goes on: the same request then
-   * takes up what is paid for. A second "Stop" gives the order up, since it may hang.
+   * takes up what is paid for. A second "Stop" in a row gives the order up, since it may hang.
    */
   async stopOrder(recoveryId: string): Promise<'kept' | 'given up' | undefined> {
     const order = await this.#orders.read(recoveryId)
     if (!order) return undefined
-    if (order.isStopped && !order.run) {
+    if (this.#stopped.delete(recoveryId) && !order.run) {
       await this.#orders.remove(recoveryId)
       return 'given up'
     }
-    await this.#orders.change(recoveryId, { isStopped: true })
+    this.#stopped.add(recoveryId)
     // Plugins cancel their tasks, except pictures.
     const isCancelled =
       order.toolId !== 'generate-image' && isPlugin(selectedModel(order.toolId, order.request))
@@ -261,7 +265,7 @@ export class ToolRunner {
   async endOrder(recoveryId: string): Promise<void> {
     const order = await this.#orders.read(recoveryId)
     if (!order?.run?.missing) return this.#orders.remove(recoveryId)
-    const { run: _run, isUnfetched: _unfetched, isStopped: _stopped, ...open } = order
+    const { run: _run, isUnfetched: _unfetched, ...open } = order
     return this.#orders.write(recoveryId, open)
   }
 

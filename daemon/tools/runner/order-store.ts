@@ -35,8 +35,6 @@ export interface Order {
   run?: ToolRun
   /** It failed with its task at the vendor, such as when its file was gone. It is tried once more, then given up. */
   isUnfetched?: true
-  /** The person stopped it while its vendor went on. A second "Stop" gives it up: it may hang. */
-  isStopped?: true
 }
 
 /** No vendor keeps a result for that long. */
