@@ -7,6 +7,7 @@ import { remeshPolycountFor, type Model3DOperation } from '#shared/media/model3d
 import { modelRef, type ModelRef } from '#shared/models/model-ref.ts'
 import type { ProjectModel3D } from '#shared/projects/project-assets.ts'
 import type { Model3DJournal } from '../../media/jobs/model3d-journal.ts'
+import type { Model3DGenerationError } from '../../media/media-error.ts'
 import { inspectModel3D } from '../../media/model3d/glb/index.ts'
 import type { GeneratedModel3D } from '../../media/model3d/model3d.ts'
 import type { ProviderModels3D } from '../../media/model3d/provider-models3d.ts'
@@ -147,9 +148,9 @@ async function modelFiles(
     return { name: index === 0 ? 'model.glb' : `model-${index + 1}.glb`, mediaType, bytes }
   })
   const inspected = files.map(async (file) => {
-    const inspection = await inspectModel3D(file.bytes).catch((cause: unknown) => {
+    const inspection = await inspectModel3D(file.bytes).catch((cause: Model3DGenerationError) => {
       // Another program may well open a model that the glTF library refuses, and it is paid for.
-      if (file === files[0]) throw new PartialRunError({ files }, cause)
+      if (file === files[0]) throw new PartialRunError({ files }, Object.assign(cause, { isUnfetched: true }))
     })
     const title = file === files[0] ? undefined : mediaName(inspection?.animations[0] ?? '', file.name)
     return definedOnly({ ...file, title, model3d: definedOnly({ forwardAxis, ...origin, ...inspection }) })

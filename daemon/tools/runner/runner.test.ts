@@ -10,6 +10,7 @@ import { startGeneration } from '../../../tests/support/canvas/generation-fixtur
 import { makeGlb, withGlbJson } from '../../../tests/support/media/glb.ts'
 import { solidImage } from '../../../tests/support/media/sample-media.ts'
 import { ImageGenerationError, ToolRunError } from '../../media/media-error.ts'
+import { isUnfetched } from '../../media/requests/paid-task.ts'
 import { mediaRequest, nodeRecipe } from './media-generation.ts'
 import { mediaName } from './run-store.ts'
 import type { ToolRequest } from './tool-request.ts'
@@ -136,13 +137,14 @@ test('pictures that arrived are kept when another of the request fails', async (
   expect(await readFile(kept)).toEqual(picture)
 })
 
-test('a paid model that fails inspection is kept', async () => {
+test('a paid model that fails inspection is kept, and fetched once more', async () => {
   const { runner, models3D } = await startGeneration()
   const bytes = withGlbJson(await makeGlb(), (json) => (json.extensionsRequired = ['VENDOR_unknown']))
   models3D.generate.mockResolvedValueOnce({ bytes, mediaType: 'model/gltf-binary' })
   const failure = await runner.run('image-to-3d', { images: [PICTURE] }).catch((error) => error)
   const [reason, kept] = failure.message.split('\nWhat was generated is kept at ')
   expect([failure.statusCode, reason]).toEqual([400, expect.stringMatching(/^Invalid GLB model: /)])
+  expect(isUnfetched(failure)).toBe(true)
   expect(await readFile(kept)).toEqual(bytes)
 })
 

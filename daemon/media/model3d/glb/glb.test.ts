@@ -188,5 +188,8 @@ test('a bone that a clip leaves at rest keeps the pose of the clip', async () =>
 test('files that no program can merge stay as they are', async () => {
   const [idle, broken] = [await makeGlb(['Idle']), Buffer.from('glTF')]
   expect(await mergeAnimationClips([idle, broken])).toMatchObject({ apart: [broken] })
-  expect(await mergeAnimationClips([broken, idle])).toEqual({ bytes: broken, apart: [idle] })
+  expect(await mergeAnimationClips([broken, broken])).toEqual({ bytes: broken, apart: [broken] })
+
+  const { bytes, apart } = await mergeAnimationClips([broken, idle, await makeGlb(['Run'])])
+  expect([(await inspectModel3D(bytes)).animations, apart]).toEqual([['Idle', 'Run'], [broken]])
 })

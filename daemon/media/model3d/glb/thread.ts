@@ -64,14 +64,16 @@ const work = {
     return write(document)
   },
 
-  /** `apart` are the positions of the files with other bones, whose clips are left out. */
-  async merge([first, ...others]: ArrayBuffer[]): Promise<{ file: SharedArrayBuffer; apart: number[] }> {
-    const target = await read(first!)
+  /** `apart` are the positions of the damaged files and of those with other bones, whose clips are left out. */
+  async merge(files: ArrayBuffer[]): Promise<{ file: SharedArrayBuffer; apart: number[] }> {
+    let target: Document | undefined
     const apart: number[] = []
-    for (const [index, file] of others.entries()) {
+    for (const [index, file] of files.entries()) {
       const source = await read(file).catch(() => undefined)
-      if (!source || !addAnimationClips(target, source)) apart.push(index + 1)
+      if (source && !target) target = source
+      else if (!source || !target || !addAnimationClips(target, source)) apart.push(index)
     }
+    if (!target) throw new Error('No model is readable')
     const bytes = new Uint8Array(await write(target))
     const file = new SharedArrayBuffer(bytes.length) // a plain one would be copied as part of an object
     new Uint8Array(file).set(bytes)
