@@ -39,6 +39,8 @@ export interface KeyedRequest {
   redirect?: 'error'
   /** Gives a throttled answer back at once, for a caller that waits itself. */
   returnsThrottled?: boolean
+  /** Nobody is billed for it, though it has a body. */
+  isFree?: boolean
 }
 
 /** A provider's whole answer. In a refusal the request's keys are already removed. */
@@ -146,7 +148,8 @@ function exchange<Result>(
     const waitMs = mayWait ? throttleWait(response, await response.clone().text(), waitedMs) : undefined
     return waitMs === undefined ? { result: await read(response, headers) } : { waitMs }
   }).catch((error: unknown) => {
-    if (error instanceof NoAnswerError) error.isOrder = json !== undefined || raw !== undefined
+    if (error instanceof NoAnswerError)
+      error.isOrder = !keyed.isFree && (json !== undefined || raw !== undefined)
     throw error
   })
 }

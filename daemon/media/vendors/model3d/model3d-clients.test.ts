@@ -13,6 +13,7 @@ import { CUSTOM_ORIGIN, VENDOR_KEY } from '../../../../tests/support/media/vendo
 import { temporaryFolder } from '../../../../tests/support/temporary-folder.ts'
 import { model3DJournal } from '../../jobs/model3d-journal.ts'
 import type { Model3DAnimationInput, Model3DGenerationInput } from '../../model3d/model3d.ts'
+import { mayBeBilled } from '../../requests/bounded-answer.ts'
 import { VendorRun } from './vendor-run.ts'
 
 type Input = Partial<Model3DGenerationInput>
@@ -404,6 +405,23 @@ describe('Tripo', () => {
         },
       ],
       ['mesh/decimate', { input: 'file-5', model: 'v3.0', face_limit: 4000, quad: false, bake: true }],
+    ])
+  })
+
+  test('a free step without an answer was billed to nobody, and is sent again', async () => {
+    const { server, animate, paid } = await setUp('tripo')
+    const execution = await newJournal()
+    const start = () => animate({ actionIds: ['preset:biped:idle'], execution })
+    server.answer('POST /v3/files', 504)
+    server.answer('POST /v3/animations/rig-check', brokenOff)
+    for (const _step of ['upload', 'rig check'])
+      expect(mayBeBilled(await start().catch((error: unknown) => error))).toBe(false)
+    await start()
+    expect(paid().map(([line]) => line.replace('animations/', ''))).toEqual([
+      'rig-check',
+      'rig-check',
+      'rig',
+      'retarget',
     ])
   })
 

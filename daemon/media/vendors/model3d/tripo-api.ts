@@ -43,6 +43,7 @@ export const TRIPO: Model3DVendor = {
 export interface TripoTask {
   endpoint: string
   body: object
+  isFree?: boolean
 }
 
 interface FinishedTask {
@@ -50,21 +51,20 @@ interface FinishedTask {
   output: Record<string, unknown>
 }
 
-/** Creates a task as a paid stage, and waits until it has finished. */
+/** Creates a task as a stage, and waits until it has finished. */
 export async function runTask(
   run: VendorRun,
   stage: string,
-  { endpoint, body }: TripoTask,
+  { endpoint, body, isFree }: TripoTask,
 ): Promise<FinishedTask> {
-  const { taskId } = await run.submitted(
-    stage,
-    () => ({ endpoint, body }),
-    async () => {
-      const taskId = trimmedText(asRecord((await run.send({ path: endpoint, json: body })).body.data).task_id)
-      if (!taskId) throw new Model3DGenerationError('Tripo returned no task ID')
-      return { taskId }
-    },
-  )
+  const create = async () => {
+    const answer = await run.send({ path: endpoint, json: body, isFree })
+    const taskId = trimmedText(asRecord(answer.body.data).task_id)
+    if (!taskId) throw new Model3DGenerationError('Tripo returned no task ID')
+    return { taskId }
+  }
+  const input = () => ({ endpoint, body })
+  const { taskId } = await (isFree ? run.prepared(stage, input, create) : run.submitted(stage, input, create))
   const check = async () => {
     const answer = await run.ask({ path: `tasks/${encodeURIComponent(taskId)}` })
     const { status, output, error_message: reason } = asRecord(answer.body.data)
@@ -107,14 +107,14 @@ async function upload(
   stage: string,
   { bytes, mediaType, name }: { bytes: Uint8Array; mediaType: string; name: string },
 ) {
-  const { token } = await run.submitted(
+  const { token } = await run.prepared(
     stage,
     () => ({ bytes: base64Of(bytes), mediaType }),
     async () => {
       const form = new FormData()
       form.append('file', new Blob([bytes], { type: mediaType }), name)
       const token = trimmedText(
-        asRecord((await run.send({ path: 'files', body: form })).body.data).file_token,
+        asRecord((await run.send({ path: 'files', body: form, isFree: true })).body.data).file_token,
       )
       if (!token) throw new Model3DGenerationError('Tripo returned no upload token')
       return { token }

@@ -88,6 +88,7 @@ export class TripoProvider implements Model3DClient {
       const { output } = await runTask(run, 'rig-check', {
         endpoint: 'animations/rig-check',
         body: { input: source },
+        isFree: true,
       })
       if (output.riggable !== true || output.rig_type !== rigType)
         throw refused(

@@ -30,7 +30,7 @@ export interface Model3DVendor {
   downloadFailed(why: number | string): Model3DGenerationError
 }
 
-export interface VendorCall extends Pick<KeyedRequest, 'json' | 'body' | 'returnsThrottled'> {
+export interface VendorCall extends Pick<KeyedRequest, 'json' | 'body' | 'isFree' | 'returnsThrottled'> {
   path: string
   /** Stands in for the vendor's words when a refusal has none. */
   fallback?: string
@@ -102,6 +102,16 @@ export class VendorRun {
     return execution ? execution.submitted(stage, this.scope, input(), send) : send()
   }
 
+  /** Like `submitted`, for a stage that costs nothing: without its answer it has no record, and is sent again. */
+  async prepared<Credentials extends TaskCredentials>(
+    stage: string,
+    input: () => unknown,
+    create: () => Promise<Credentials>,
+  ): Promise<Credentials> {
+    const answer = ((await this.recorded(stage)) as Credentials | undefined) ?? (await create())
+    return this.submitted(stage, input, async () => answer)
+  }
+
   /**
    * After the last stage has failed: the next run orders it anew. A result that couldn't be fetched is tried once more
    * before that, and again for as long as its key is refused.
@@ -147,12 +157,21 @@ export class VendorRun {
     return checkedModel3D(download)
   }
 
-  #exchange({ path, json, body, returnsThrottled }: VendorCall, signal: AbortSignal | undefined) {
+  #exchange({ path, json, body, isFree, returnsThrottled }: VendorCall, signal: AbortSignal | undefined) {
     const { request, baseUrl, headers } = this.#options
     const url = `${baseUrl.replace(/\/+$/, '')}/${path}`
     return sendKeyed(
       request,
-      { url, headers, json, body, returnsThrottled, timeoutMs: REQUEST_TIMEOUT_MS, redirect: 'error' },
+      {
+        url,
+        headers,
+        json,
+        body,
+        isFree,
+        returnsThrottled,
+        timeoutMs: REQUEST_TIMEOUT_MS,
+        redirect: 'error',
+      },
       signal,
     )
   }
