@@ -98,6 +98,9 @@ test.each<[provider: string, status: number | undefined, body: string, code: str
   ['a relay', 403, '403 user quota is not enough', 'quota_exceeded'],
   ['Tripo', 403, '{"code":2010,"message":"You need more credits to start a new task."}', 'quota_exceeded'],
   ['Tripo', 403, '{"code":2010,"message":"Insufficient credits"}', 'quota_exceeded'],
+  ['Hyper3D', undefined, '{"error":"API_INSUFFICIENT_FUNDS"}', 'quota_exceeded'],
+  ['Hyper3D', undefined, '{"error":"API_SUBSCRIPTION_PLAN_TOO_LOW"}', 'access_denied'],
+  ['Hyper3D', undefined, '{"error":"IMAGE_CONTENT_VIOLATION"}', 'content_refused'],
   [
     'ElevenLabs',
     400,

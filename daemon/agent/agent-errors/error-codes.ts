@@ -29,10 +29,10 @@ const QUOTA =
 const MINUTE_LIMIT = /^(?!.*(?:PerDay|limit: 0\b)).*(?:PerMinute|per minute limit exceeded)/is
 /** Some providers refuse with 400, 401, 403 or 429 when money, a budget or the day's allowance has run out. */
 const NO_CREDIT =
-  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|(?:enough|insufficient|you need more) credits?\b|SetLimitExceeded|余额不足|额度不足|额度已用尽|exceeded_current_quota|suspended, please check your plan|insufficient_user_quota|user quota is not enough/is
+  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|(?:enough|insufficient|you need more) credits?\b|insufficient[_ ]funds|SetLimitExceeded|余额不足|额度不足|额度已用尽|exceeded_current_quota|suspended, please check your plan|insufficient_user_quota|user quota is not enough/is
 /** Also how the agent framework words an answer that was ended for its content. */
 const CONTENT =
-  /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|\bbad_prompt\b|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
+  /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|\bbad_prompt\b|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|CONTENT_VIOLATION|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
 /** Model servers on the person's computer answer these with 500. */
 const TOO_LITTLE_MEMORY = 'requires more system memory'
 /** A relay has no account any more that offers the model. */
@@ -99,6 +99,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ],
   ['authentication_failed', ({ status, message }) => isRefusal(status) && WRONG_KEY.test(message)],
   ['access_denied', ({ status, message }) => isRefusal(status) && /location is not supported/i.test(message)],
+  ['access_denied', ({ message }) => /NO_ACTIVE_SUBSCRIPTION|SUBSCRIPTION_PLAN_TOO_LOW/.test(message)],
   ['authentication_failed', ({ status }) => status === 401],
   ['access_denied', ({ status }) => status === 403],
   ['rate_limited', ({ status }) => status === 429],
