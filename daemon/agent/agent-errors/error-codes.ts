@@ -29,7 +29,7 @@ const QUOTA =
 const MINUTE_LIMIT = /^(?!.*(?:PerDay|limit: 0\b)).*(?:PerMinute|per minute limit exceeded)/is
 /** Some providers refuse with 400, 401, 403 or 429 when money, a budget or the day's allowance has run out. */
 const NO_CREDIT =
-  /\bquota_exceeded\b|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|(?:enough|insufficient|you need more) credits?\b|insufficient[_ ]funds|SetLimitExceeded|余额不足|额度不足|额度已用尽|exceeded_current_quota|suspended, please check your plan|insufficient_user_quota|user quota is not enough/is
+  /\bquota_exceeded\b|insufficient[_ ](?:quota|balance|funds)|out of budget|billing[_ ]hard[_ ]limit|credit balance is too low|used all available credits|specified API usage limits|spend(?:ing)?[_ ]limit|credits are depleted|key limit exceeded|"limit_source"|exceeded your current quota|PerDay|overdue balance|AccountOverdue|Arrearage|欠费|free trial quota|FreeTierOnly|(?:enough|insufficient|you need more) credits?\b|SetLimitExceeded|余额不足|额度不足|额度已用尽|exceeded_current_quota|suspended, please check your plan|insufficient_user_quota|user quota is not enough/is
 /** Also how the agent framework words an answer that was ended for its content. */
 const CONTENT =
   /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|\bbad_prompt\b|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|CONTENT_VIOLATION|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
@@ -183,6 +183,16 @@ export function classifyAgentError(
   }
   const code = RULES.find(([, holds]) => holds(failure))?.[0]
   return code && NETWORK_CODES.has(code) && mayNeedProxy(diagnostics) ? 'proxy_ignored' : code
+}
+
+/**
+ * The true status of a wrong key or an empty account, for which a relay may answer as if it were only busy. A limit that
+ * was reached isn't meant: it may pass.
+ */
+export function lastingRefusal(refusal: string): 401 | 402 | undefined {
+  const message = withoutQuotes(refusal)
+  if (NO_CREDIT.test(message) && !MINUTE_LIMIT.test(message)) return 402
+  return WRONG_KEY.test(message) || SIGNED_OUT.test(message) ? 401 : undefined
 }
 
 const NETWORK_CODES: ReadonlySet<AgentErrorCode> = new Set([

@@ -1,4 +1,5 @@
 import type { AgentSession } from '@earendil-works/pi-coding-agent'
+import { lastingRefusal } from '../agent-errors/error-codes.ts'
 import { normalizeAgentError, thrownAgentError } from '../agent-errors/index.ts'
 import { LONGEST_WAIT_MS, requestedWait } from '../agent-errors/requested-wait.ts'
 
@@ -64,26 +65,23 @@ export function keepToLimits(session: AgentSession): (send: typeof fetch) => typ
         const asked = response.ok ? undefined : requestedWait(headers, '')
         if (asked === undefined) return response
         const refusal = await response.text()
-        const final = finalStatus(refusal)
+        const final = lastingRefusal(refusal)
         note(final ? Infinity : asked)
-        return new Response(refusal, { status: final ?? status, headers })
+        return new Response(final ? refusal : withoutFinalWords(refusal), {
+          status: final ?? status,
+          headers,
+        })
       }
       const body = withoutFullContext(await response.text())
       const { code } = normalizeAgentError(body, { statusCode: status })
       if (code === 'plan_too_small') return new Response(body, { status: 413, headers }) // less may fit
-      note(code === 'quota_exceeded' ? Infinity : requestedWait(headers, body))
+      const asked = requestedWait(headers, body)
+      const isSpent = code === 'quota_exceeded' && (asked === undefined || lastingRefusal(body) !== undefined)
+      note(isSpent ? Infinity : asked)
       return isOver
         ? new Response(body, { status: 402, headers })
         : new Response(withoutFinalWords(body), { status, headers })
     }
-}
-
-/** The true status of a wrong key or an empty account, for which a relay may answer as if it were only busy. */
-function finalStatus(refusal: string) {
-  // With its own status the refusal would be classified by that, before the provider's words are read.
-  const codes = [200, 400].map((statusCode) => normalizeAgentError(refusal, { statusCode }).code)
-  if (codes.includes('quota_exceeded')) return 402
-  return codes.includes('authentication_failed') ? 401 : undefined
 }
 
 /** From these words, with which Cerebras explains a limit per minute or day, the framework would compact the conversation. */
