@@ -109,6 +109,16 @@ test('the keyboard alone types, selects, copies, pastes and undoes', async () =>
   await expect.poll(saved).toBe('1.5,1.2|2.1,2.2')
 })
 
+test('whoever fills the last row goes on in a new one', async () => {
+  const { page, press, saved } = await openSpreadsheet(filledTable(1, 2))
+  await press('Control+End', 'Tab') // nothing was typed here
+  expect(await page.locator('[role="grid"] :focus').count()).toBe(0)
+  await press('Shift+Tab', 'a', 'Tab', 'b', 'Enter', 'c', 'Enter', 'd')
+  await expect.poll(saved).toBe('1.1,a|b,|c,|d,')
+  await press('Enter', 'Control+z', 'Control+z')
+  await expect.poll(saved).toBe('1.1,a|b,|c,|,')
+})
+
 test('a number that can be read in two ways is asked about before anything changes', async () => {
   const { page, sheet, press, importCsv, saved } = await openSpreadsheet(filledTable(1, 2))
   await importCsv(Buffer.from('Name;HP;Boss\r\nBat;3;FALSCH\r\nOgre;1.250;WAHR'))
@@ -175,7 +185,7 @@ test('the pointer selects rows, resizes a column in one step, and deletes', asyn
   await sheet.getByRole('button', { name: 'Delete row 1' }).click()
   await sheet.getByRole('gridcell', { name: '3.2' }).dblclick()
   await press('!', 'Enter')
-  await expect.poll(saved).toBe(',|3.1,3.2!')
+  await expect.poll(saved).toBe(',|3.1,3.2!|,')
 
   const edge = sheet.getByRole('separator', { name: 'Resize column 1' })
   await edge.hover()
