@@ -109,7 +109,7 @@ test('the keyboard alone types, selects, copies, pastes and undoes', async () =>
   await expect.poll(saved).toBe('1.5,1.2|2.1,2.2')
 })
 
-test('whoever fills the last row goes on in a new one', async () => {
+test('whoever fills the last row goes on in a new one, and a paragraph is pasted into what one is writing', async () => {
   const { page, press, saved } = await openSpreadsheet(filledTable(1, 2))
   await press('Control+End', 'Tab') // nothing was typed here
   expect(await page.locator('[role="grid"] :focus').count()).toBe(0)
@@ -117,6 +117,10 @@ test('whoever fills the last row goes on in a new one', async () => {
   await expect.poll(saved).toBe('1.1,a|b,|c,|d,')
   await press('Enter', 'Control+z', 'Control+z')
   await expect.poll(saved).toBe('1.1,a|b,|c,|,')
+
+  await page.evaluate(`navigator.clipboard.writeText('Reach the top.\\r\\n')`)
+  await press('F2', '!', 'Control+v', '?')
+  await expect.poll(saved).toBe('1.1,a|b,|c,|!Reach the top.?,')
 })
 
 test('a number that can be read in two ways is asked about before anything changes', async () => {

@@ -145,10 +145,14 @@ export function TableCellEditor(props: TableCellEditorProps) {
     else event.preventDefault()
   }
   function paste(event: ClipboardEvent) {
+    const text = event.clipboardData.getData('text/plain')
     const isText = typing !== undefined || type === 'text'
-    if (isText && !isCellBlock(event.clipboardData.getData('text/plain'))) return // pasted like typing
+    if (isText && !isCellBlock(text)) return // pasted like typing
     event.preventDefault()
     event.stopPropagation()
+    const line = text.replace(/[\r\n]+$/, '') // the copy of a paragraph ends with a line break
+    // The field's own undo knows no other insertion.
+    if (typing && !isCellBlock(line)) return void document.execCommand('insertText', false, line)
     if (onPasteCells(event.clipboardData)) setTyping(undefined)
   }
 
