@@ -3,7 +3,9 @@ import type { ImageContent } from '@earendil-works/pi-ai'
 import { SessionManager, type AgentSession } from '@earendil-works/pi-coding-agent'
 import { expect, onTestFinished, test } from 'vitest'
 import { startBuiltInSession } from '../../../tests/support/agent/built-in-session.ts'
+import { responsesAnswer } from '../../../tests/support/agent/model-endpoint.ts'
 import { startOpenAIEndpoint } from '../../../tests/support/agent/openai-endpoint.ts'
+import { collectGarbage } from '../../../tests/support/collect-garbage.ts'
 import { temporaryFolder } from '../../../tests/support/temporary-folder.ts'
 import { OpenAISessionFiles } from '../openai-session-files.ts'
 import { installSessionImageRequests } from '../session-image-requests.ts'
@@ -83,6 +85,18 @@ test('a conversation stays on one socket and sends only what is new', async () =
   await session.prompt('Three')
   expect(openai.requests.at(-1)?.body).not.toHaveProperty('previous_response_id')
   expect(lastAnswer(session)).toMatchObject({ stopReason: 'stop', content: [{ text: 'Answer 4' }] })
+})
+
+test('an answer leaves no listener on the socket when garbage was collected meanwhile', async () => {
+  const { session, openai } = await startSession()
+  openai.nextOverSocket((socket) => {
+    collectGarbage()
+    for (const event of responsesAnswer('One')) socket.send(JSON.stringify(event))
+  })
+  await session.prompt('One')
+  await session.prompt('Two') // an old listener throws outside of every promise, which fails the run
+  expect(openai.connections()).toBe(1)
+  expect(lastAnswer(session)).toMatchObject({ stopReason: 'stop', content: [{ text: 'Answer 2' }] })
 })
 
 test('images go up once as files, and again when OpenAI lost them', async () => {

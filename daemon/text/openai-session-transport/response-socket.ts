@@ -53,12 +53,8 @@ export async function opened(socket: ResponseSocket, signal: AbortSignal, timeou
     )
   }
   const cancel = () => reject(signal.reason)
-  const listening = new AbortController()
-  const until = { signal: listening.signal }
-  socket.addEventListener('open', () => resolve(), until)
-  socket.addEventListener('error', fail, until)
-  socket.addEventListener('close', () => fail(), until)
-  signal.addEventListener('abort', cancel, until)
+  const endSocket = listen(socket, { open: () => resolve(), error: fail, close: () => fail() })
+  const endSignal = listen(signal, { abort: cancel })
   if (signal.aborted) cancel()
   const timer = timeout > 0 ? setTimeout(fail, timeout) : undefined
   timer?.unref()
@@ -69,6 +65,18 @@ export async function opened(socket: ResponseSocket, signal: AbortSignal, timeou
     throw error
   } finally {
     clearTimeout(timer)
-    listening.abort()
+    endSocket()
+    endSignal()
+  }
+}
+
+/**
+ * Returns what removes the listeners. The option `signal` doesn't do it reliably: once garbage has been collected, Node
+ * removes only the last of several on one target (nodejs/node issue 63954).
+ */
+export function listen(target: EventTarget, listeners: Record<string, (event: Event) => void>) {
+  for (const [type, listener] of Object.entries(listeners)) target.addEventListener(type, listener)
+  return () => {
+    for (const [type, listener] of Object.entries(listeners)) target.removeEventListener(type, listener)
   }
 }
