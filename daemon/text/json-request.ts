@@ -8,11 +8,22 @@ export function postsJson(input: string | URL | Request, init: RequestInit | und
   )
 }
 
+/** Requests by the signal that ends them. Node itself refers to them only weakly from there. */
+const followers = new WeakMap<AbortSignal, Request[]>()
+
+/** Unlike one from `new Request`, this request still ends with its signal after garbage has been collected. */
+export function makeRequest(input: string | URL | Request, init?: RequestInit): Request {
+  const request = new Request(input, init)
+  const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
+  if (signal) followers.set(signal, [...(followers.get(signal) ?? []), request])
+  return request
+}
+
 /** The same request with another body; the one it had may have been read. */
 export function withBody(request: Request, body: string, init?: RequestInit): Request {
   const headers = new Headers(request.headers)
   headers.delete('content-length')
-  return new Request(request, { ...init, headers, body })
+  return makeRequest(request, { ...init, headers, body })
 }
 
 /** A response's JSON without consuming it; `undefined` when it isn't JSON. */

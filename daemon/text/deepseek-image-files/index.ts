@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { AgentSession } from '@earendil-works/pi-coding-agent'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { postsJson, withBody } from '../json-request.ts'
+import { makeRequest, postsJson, withBody } from '../json-request.ts'
 import { fileForEach } from '../provider-files/file-for-each.ts'
 import type { UsedFile } from '../provider-files/file-records.ts'
 import { collectImages, type ImagePart } from './collect-images.ts'
@@ -56,7 +56,7 @@ export class DeepSeekImageFiles {
   wrapFetch(delegate: Fetch): Fetch {
     return async (input, init) => {
       if (!isModelRequest(input, init)) return delegate(input, init)
-      const request = new Request(input, init)
+      const request = makeRequest(input, init)
       request.signal.throwIfAborted()
       let text: string
       let payload: Record<string, unknown>

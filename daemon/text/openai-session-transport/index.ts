@@ -1,7 +1,7 @@
 import type { Dispatcher } from 'undici'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { peekJson, postsJson, withHeader } from '../json-request.ts'
+import { makeRequest, peekJson, postsJson, withHeader } from '../json-request.ts'
 import {
   isRejectedOpenAIFileError,
   openAIRequestScope,
@@ -113,7 +113,7 @@ export class OpenAISessionTransport {
       if (!isResponsesEndpoint(url) || (options.endpoint !== undefined && url !== options.endpoint))
         return delegate(input, init)
       if (!postsJson(input, init)) return delegate(input, init)
-      const request = new Request(input, init)
+      const request = makeRequest(input, init)
       const text = await request.text()
       const body = parseBody(text)
       if (!body) return localImageError(new ImageBudgetError())
