@@ -1,4 +1,5 @@
 import { createServer } from 'node:http'
+import { setImmediate } from 'node:timers/promises'
 import { stream } from '@earendil-works/pi-ai/compat'
 import { expect, onTestFinished, test } from 'vitest'
 import {
@@ -93,6 +94,23 @@ test('a relay that never gives a reason over Responses breaks off only within a 
     'broken',
     WHOLE,
   ])
+})
+
+test('an answer that is cancelled between two events closes its connection', async () => {
+  const closed = Promise.withResolvers<void>()
+  const server = createServer((_, response) => {
+    response.on('close', closed.resolve)
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).write(chat.content[0])
+  })
+  const model = plainModel('openai-completions', await listen(server, 0))
+  onTestFinished(() => closeServer(server))
+  const { body } = await new AnswerEnds().complete(fetch, model)(model.baseUrl)
+  const reader = body!.getReader()
+  await reader.read()
+  void reader.read()
+  await setImmediate() // the second read now waits for the relay
+  await reader.cancel()
+  await closed.promise
 })
 
 test('a relay that leaves out the last event over Anthropic may keep the connection open', async () => {
