@@ -90,10 +90,13 @@ test('a reason that comes with every piece of an answer does not make it whole',
 
 test('a relay that never gives a reason over Responses breaks off only within a part of the answer', async () => {
   const { content } = responses
-  expect(await answers('openai-responses', [content.slice(0, -1), 'ends'], [content, 'ends'])).toEqual([
-    'broken',
-    WHOLE,
-  ])
+  const told = await answers(
+    'openai-responses',
+    [content.slice(0, -1), 'ends'],
+    [content, 'ends'],
+    [[...content, ': ping\n\n', 'data: {"type":"keepalive"}\n\n'], 'ends'],
+  )
+  expect(told).toEqual(['broken', WHOLE, WHOLE])
 })
 
 test('an answer that is cancelled between two events closes its connection', async () => {

@@ -92,7 +92,7 @@ export class AnswerEnds {
       hasCalls ||= /"tool_calls":\s*\[\s*\{/.test(event)
       hasLast ||= protocol.last.test(event)
       const added = hasLast && !hasReason ? missing() : ''
-      latest = event
+      if (/"type":\s*"response\./.test(event)) latest = event // pings may follow it
       return added + event
     }
 
