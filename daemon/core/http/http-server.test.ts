@@ -3,11 +3,14 @@ import { readFile } from 'node:fs/promises'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
+import { setImmediate } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import Type from 'typebox'
 import { onTestFinished, vi, expect, test } from 'vitest'
+import { collectGarbage } from '../../../tests/support/collect-garbage.ts'
 import { checkAccess } from './access.ts'
 import { acceptBodyTypes } from './body-types.ts'
+import { clientSignal } from './client-signal.ts'
 import { NormalStateError, RequestError } from './error-reply.ts'
 import { logFailedRequests, createHttpServer } from './http-server.ts'
 import { refusedAs } from './refused-as.ts'
@@ -137,6 +140,28 @@ test.each([
   expect(reply.json()).toMatchObject(
     status === 500 ? { message: failure.message } : { error: failure.message },
   )
+})
+
+test('a route learns that its client has gone although garbage was collected meanwhile', async () => {
+  const server = startFrame()
+  onTestFinished(() => server.close())
+  const begun = Promise.withResolvers<void>()
+  const told = Promise.withResolvers<boolean>()
+  server.get('/slow', async (_, reply) => {
+    const signal = AbortSignal.any([clientSignal(reply), new AbortController().signal])
+    begun.resolve()
+    await once(reply.raw, 'close')
+    await setImmediate() // what a task has touched stays until its end
+    collectGarbage()
+    told.resolve(signal.aborted)
+  })
+  const client = new AbortController()
+  const url = await server.listen({ host: '127.0.0.1', port: 0 })
+  const answer = fetch(`${url}/slow`, { signal: client.signal }).catch(() => {})
+  await begun.promise
+  client.abort()
+  await answer
+  expect(await told.promise).toBe(true)
 })
 
 test('a file that the system refuses is told with its folder', async () => {
