@@ -1,3 +1,5 @@
+type Fetch = typeof fetch
+
 /** Whether a `fetch` call posts uncompressed JSON. Doesn't read the body. */
 export function postsJson(input: string | URL | Request, init: RequestInit | undefined): boolean {
   const given = input instanceof Request ? input : undefined
@@ -8,22 +10,24 @@ export function postsJson(input: string | URL | Request, init: RequestInit | und
   )
 }
 
-/** Requests by the signal that ends them. Node itself refers to them only weakly from there. */
-const followers = new WeakMap<AbortSignal, Request[]>()
-
-/** Unlike one from `new Request`, this request still ends with its signal after garbage has been collected. */
-export function makeRequest(input: string | URL | Request, init?: RequestInit): Request {
-  const request = new Request(input, init)
+/**
+ * `delegate` with the signal of the call. Node lets a request that was made from another one follow its signal only through
+ * a weak reference: once garbage has been collected, "Stop" would no longer end it.
+ */
+export function withSignalOf(
+  input: string | URL | Request,
+  init: RequestInit | undefined,
+  delegate: Fetch,
+): Fetch {
   const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
-  if (signal) followers.set(signal, [...(followers.get(signal) ?? []), request])
-  return request
+  return (request, more) => delegate(request, { signal, ...more })
 }
 
 /** The same request with another body; the one it had may have been read. */
 export function withBody(request: Request, body: string, init?: RequestInit): Request {
   const headers = new Headers(request.headers)
   headers.delete('content-length')
-  return makeRequest(request, { ...init, headers, body })
+  return new Request(request, { ...init, headers, body })
 }
 
 /** A response's JSON without consuming it; `undefined` when it isn't JSON. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { AgentSession } from '@earendil-works/pi-coding-agent'
 import { errorMessage } from '#shared/core/error-message.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { makeRequest, postsJson, withBody } from '../json-request.ts'
+import { postsJson, withBody, withSignalOf } from '../json-request.ts'
 import { fileForEach } from '../provider-files/file-for-each.ts'
 import type { UsedFile } from '../provider-files/file-records.ts'
 import { collectImages, type ImagePart } from './collect-images.ts'
@@ -56,7 +56,8 @@ export class DeepSeekImageFiles {
   wrapFetch(delegate: Fetch): Fetch {
     return async (input, init) => {
       if (!isModelRequest(input, init)) return delegate(input, init)
-      const request = makeRequest(input, init)
+      const request = new Request(input, init)
+      const send = withSignalOf(input, init, delegate)
       request.signal.throwIfAborted()
       let text: string
       let payload: Record<string, unknown>
@@ -70,10 +71,10 @@ export class DeepSeekImageFiles {
         return localError(error)
       }
       const incoming = { request, text, size: Buffer.byteLength(text) }
-      if (parts.length > 0) return this.#sendImages(incoming, payload, parts, delegate)
+      if (parts.length > 0) return this.#sendImages(incoming, payload, parts, send)
       request.signal.throwIfAborted()
       if (incoming.size > DEEPSEEK_REQUEST_LIMIT) return localError(requestSizeError(incoming.size))
-      return delegate(withBody(request, text))
+      return send(withBody(request, text))
     }
   }
 

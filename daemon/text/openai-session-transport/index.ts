@@ -1,7 +1,7 @@
 import type { Dispatcher } from 'undici'
 import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
-import { makeRequest, peekJson, postsJson, withHeader } from '../json-request.ts'
+import { peekJson, postsJson, withHeader, withSignalOf } from '../json-request.ts'
 import {
   isRejectedOpenAIFileError,
   openAIRequestScope,
@@ -113,7 +113,7 @@ export class OpenAISessionTransport {
       if (!isResponsesEndpoint(url) || (options.endpoint !== undefined && url !== options.endpoint))
         return delegate(input, init)
       if (!postsJson(input, init)) return delegate(input, init)
-      const request = makeRequest(input, init)
+      const request = new Request(input, init)
       const text = await request.text()
       const body = parseBody(text)
       if (!body) return localImageError(new ImageBudgetError())
@@ -121,7 +121,8 @@ export class OpenAISessionTransport {
       await this.#enterScope(request)
       request.signal.throwIfAborted()
       const scope = isOfficialOpenAIResponses(url) ? 'openai-inline' : 'inline'
-      return this.#send({ request, body, delegate, options, scope }, text)
+      const send = withSignalOf(input, init, delegate)
+      return this.#send({ request, body, delegate: send, options, scope }, text)
     }
   }
 
@@ -321,7 +322,6 @@ export class OpenAISessionTransport {
       method: 'POST',
       headers,
       body: JSON.stringify(whole),
-      signal: request.signal,
       redirect: scope === 'openai-inline' ? 'error' : request.redirect,
     })
     return withHeader(answer, RESPONSE_TRANSPORT_HEADER, 'sse')
