@@ -139,7 +139,7 @@ function DocumentBody({ design, document, selected, isEditing }: DocumentBodyPro
   // An opening board doesn't wait for a long document, nor does typing in the editor that lies over this node.
   const rendered = useDeferredValue<ListedDocument | null>(document, null)
   const body = useRef<HTMLDivElement>(null)
-  const noteScroll = useSamePassage(body, isEditing)
+  const noteScroll = useSamePassage(body, isEditing, rendered?.markdown ?? '')
   return (
     <div
       ref={body}

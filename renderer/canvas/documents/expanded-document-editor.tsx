@@ -35,7 +35,7 @@ export function ExpandedDocumentEditor({ busy, onClose, ...rewrite }: ExpandedDo
   const textModels = useTextModels()
   const [mode, setMode] = useState<'edit' | 'split' | 'preview'>('split')
   const panes = useRef<HTMLDivElement>(null)
-  const noteScroll = useSamePassage(panes, mode)
+  const noteScroll = useSamePassage(panes, mode, rendered?.markdown ?? '')
   if (!document) return null
 
   const tools = (

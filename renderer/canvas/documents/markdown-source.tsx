@@ -95,12 +95,25 @@ export function lineTop(field: HTMLTextAreaElement, offset: number): number {
   return bottom - parseFloat(lineHeight) + parseFloat(paddingTop)
 }
 
+/** How many letters of the source lie above the top edge of its field. */
+export function sourceAbove(field: HTMLTextAreaElement): number {
+  const { left, top } = field.getBoundingClientRect()
+  const first = document.caretPositionFromPoint?.(left + 1, top + 1)
+  if (first?.offsetNode === field) return first.offset
+  return Math.round((field.scrollTop / field.scrollHeight) * field.value.length) // something lies over it
+}
+
 function showText(field: HTMLTextAreaElement, text: string) {
-  const { value: before, selectionStart, selectionEnd, scrollTop } = field
+  const { value: before, selectionStart, selectionEnd, scrollTop, clientHeight } = field
   if (before === text) return
+  // What changes above the line that one is writing or reading doesn't move it.
+  const caretTop = lineTop(field, selectionStart)
+  const isInSight = caretTop >= scrollTop && caretTop < scrollTop + clientHeight
+  const place = isInSight ? selectionStart : sourceAbove(field)
+  const top = lineTop(field, place)
   field.value = text
   field.setSelectionRange(movedOffset(before, text, selectionStart), movedOffset(before, text, selectionEnd))
-  field.scrollTop = scrollTop
+  field.scrollTop = scrollTop + lineTop(field, movedOffset(before, text, place)) - top
 }
 
 /** Where a place in a text is after the text has changed around it. */

@@ -1,13 +1,18 @@
 import { useLayoutEffect, useRef, type RefObject, type UIEvent } from 'react'
 import { keep, keptValue } from '../../ui/behavior/use-kept-state.ts'
 import { clamp } from '../model/board-layout.ts'
-import { lineTop } from './markdown-source.tsx'
+import { lineTop, movedOffset, sourceAbove } from './markdown-source.tsx'
 
 /**
- * Lets a document's source and page show the same passage after a change of `view`. With a `place`, the passage is there
- * again when the document comes back. Returns the panes' `onScroll`.
+ * Lets a document's source and page show the same passage after a change of `view`, and the page also after a change of
+ * its `text`. With a `place`, the passage is there again when the document comes back. Returns the panes' `onScroll`.
  */
-export function useSamePassage(panes: RefObject<HTMLElement | null>, view: unknown, place?: string) {
+export function useSamePassage(
+  panes: RefObject<HTMLElement | null>,
+  view: unknown,
+  text: string,
+  place?: string,
+) {
   /** How many letters of the source lie above the top edge. Heights tell little: a picture is one line of the source. */
   const above = useRef(place === undefined ? 0 : keptValue(place, 0))
   useLayoutEffect(() => {
@@ -17,17 +22,24 @@ export function useSamePassage(panes: RefObject<HTMLElement | null>, view: unkno
       else scrollPage(pane as HTMLElement, above.current)
     }
   }, [panes, view])
+
+  const shown = useRef({ text, above: 0, gap: 0 })
+  useLayoutEffect(() => {
+    const { text: before, above, gap } = shown.current
+    const moved = movedOffset(before, text, above)
+    shown.current = { text, above: moved, gap }
+    const page = panes.current?.querySelector<HTMLElement>('.canvas-document-page')
+    if (page && moved !== above) scrollPage(page, moved, gap)
+  }, [panes, text])
+
   return ({ currentTarget: pane }: UIEvent<HTMLElement>) => {
-    above.current = pane instanceof HTMLTextAreaElement ? sourceAbove(pane) : pageAbove(pane)
+    if (pane instanceof HTMLTextAreaElement) above.current = sourceAbove(pane)
+    else {
+      Object.assign(shown.current, pageAbove(pane))
+      above.current = shown.current.above
+    }
     if (place !== undefined) keep(place, above.current)
   }
-}
-
-function sourceAbove(field: HTMLTextAreaElement): number {
-  const { left, top } = field.getBoundingClientRect()
-  const first = document.caretPositionFromPoint?.(left + 1, top + 1)
-  if (first?.offsetNode === field) return first.offset
-  return Math.round((field.scrollTop / field.scrollHeight) * field.value.length) // something lies over it
 }
 
 function scrollSource(field: HTMLTextAreaElement, above: number) {
@@ -36,7 +48,8 @@ function scrollSource(field: HTMLTextAreaElement, above: number) {
   field.scrollTop = lineTop(field, above)
 }
 
-function pageAbove(page: HTMLElement): number {
+/** `gap` is how far below the top edge the next letter stands. */
+function pageAbove(page: HTMLElement) {
   const { top } = page.getBoundingClientRect()
   let above = 0
   for (const section of sectionsOf(page)) {
@@ -45,24 +58,28 @@ function pageAbove(page: HTMLElement): number {
     for (const [at, length] of lengths.entries()) {
       const box = isAbove ? undefined : (section.children[at] ?? section).getBoundingClientRect()
       if (box && box.bottom > top)
-        return above + Math.round(length * clamp((top - box.top) / box.height, 0, 1))
+        return {
+          above: above + Math.round(length * clamp((top - box.top) / box.height, 0, 1)),
+          gap: Math.max(0, box.top - top),
+        }
       above += length
     }
   }
-  return above
+  return { above, gap: 0 }
 }
 
-function scrollPage(page: HTMLElement, above: number) {
+function scrollPage(page: HTMLElement, above: number, gap = 0) {
   let start = 0
   for (const section of sectionsOf(page)) {
     for (const [at, length] of sourceLengths(section).entries()) {
       if (start + length > above) {
-        section.style.contentVisibility = 'visible' // out of sight its blocks have no place yet
+        // Out of sight its blocks have no place yet. The containment keeps their margins inside, as otherwise.
+        section.style.cssText = 'content-visibility: visible; contain: layout'
         const box = (section.children[at] ?? section).getBoundingClientRect()
         const frame = page.getBoundingClientRect()
         const scale = frame.height / page.offsetHeight // a board's zoom
-        page.scrollTop += (box.top + (box.height * (above - start)) / length - frame.top) / scale
-        section.style.contentVisibility = ''
+        page.scrollTop += (box.top + (box.height * (above - start)) / length - frame.top - gap) / scale
+        section.style.cssText = ''
         return
       }
       start += length

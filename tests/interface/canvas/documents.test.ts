@@ -130,7 +130,7 @@ test('the design panel outlines, quotes, references and downloads a document', a
   await page.locator('.design-doc-panel textarea:focus').waitFor()
 })
 
-test('the outline of a long document leads to its heading, and the source opens at the same place and back', async () => {
+test('the outline of a long document leads to its heading, and the source opens at the same place and back, whatever is written above', async () => {
   const { page, files } = await openDesignPanel()
   await page.emulateMedia({ reducedMotion: 'no-preference' })
   const texts = ['Build on. '.repeat(90), 'Wait.\n\n'.repeat(12)] // the source of the second half is the longer one
@@ -139,6 +139,11 @@ test('the outline of a long document leads to its heading, and the source opens 
   const outline = page.getByRole('navigation', { name: 'Outline' })
   const step = outline.getByRole('button', { name: 'Step 140' })
   await step.click()
+  await expect.poll(() => step.getAttribute('aria-current')).toBe('location')
+
+  const writeAbove = (heading: string) => files.write(FILE, `## ${heading}\n\n${texts[1]}${steps.join('')}`)
+  await writeAbove('Rules')
+  await outline.getByRole('button', { name: 'Rules' }).waitFor()
   await expect.poll(() => step.getAttribute('aria-current')).toBe('location')
 
   await page.getByRole('radio', { name: 'Edit' }).click()
@@ -150,6 +155,9 @@ test('the outline of a long document leads to its heading, and the source opens 
       return field.value.slice(offset, offset + 60)
     })
   await expect.poll(topLines).toContain('## Step 140')
+  await writeAbove(`More rules\n\n${texts[1]}`)
+  await expect.poll(() => source.inputValue()).toContain('More rules')
+  expect(await topLines()).toContain('## Step 140')
 
   await source.press('ArrowRight') // the caret is there, too
   expect(await topLines()).toContain('## Step 140')

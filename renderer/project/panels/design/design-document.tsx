@@ -45,7 +45,12 @@ export function DesignDocument(props: DesignDocumentProps) {
     setPicked(undefined)
   }, [rendered.markdown, view])
 
-  const noteScroll = useSamePassage(panes, view, `design-place:${projectId}:${document.id}`)
+  const noteScroll = useSamePassage(
+    panes,
+    view,
+    rendered.markdown,
+    `design-place:${projectId}:${document.id}`,
+  )
   useEffect(() => {
     outline.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
   }, [current])
