@@ -1,4 +1,5 @@
 import { useDeferredValue, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { DownloadIcon, FileTextIcon, ImageIcon, MoreIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
@@ -11,7 +12,7 @@ import { DocumentMarkdownView, downloadDocument } from './document-markdown-view
 import { DocumentNotices } from './document-notices.tsx'
 import { DocumentRewritePanel } from './document-rewrite-panel.tsx'
 import { ExpandedFrame } from './expanded-frame.tsx'
-import { MarkdownSource } from './markdown-source.tsx'
+import { focusSource, MarkdownSource } from './markdown-source.tsx'
 import { useTextModels } from './proposal-panel.tsx'
 import { useDocuments, useListedDocument, type DocumentsContext } from './use-canvas-documents.ts'
 import { useSamePassage } from './use-same-passage.ts'
@@ -49,7 +50,10 @@ export function ExpandedDocumentEditor({ busy, onClose, ...rewrite }: ExpandedDo
           { value: 'split', label: t('canvasDoc.split') },
           { value: 'preview', label: t('canvasDoc.preview') },
         ]}
-        onChange={setMode}
+        onChange={(chosen) => {
+          flushSync(() => setMode(chosen))
+          focusSource(panes.current)
+        }}
       />
       <DocumentHistoryButtons store={store} documentId={documentId} />
       <IconButton size="sm" label={t('canvasDoc.insertImage')} onClick={() => design.pickImage(documentId)}>

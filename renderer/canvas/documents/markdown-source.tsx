@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent } from
 import { flushSync } from 'react-dom'
 import { mergeCanvasLines } from '#shared/canvas/merge/document-merge.ts'
 import { t } from '../../i18n/translate.ts'
+import { beginAtEnd } from '../../ui/behavior/editor-selection.ts'
 import { undoRedoForKey } from '../flow/canvas-keys.ts'
 import './document-text.css'
 import './texts.ts'
@@ -62,6 +63,13 @@ export function MarkdownSource({ value, onChange, onHistory, ...attributes }: Ma
       onBlur={endComposition}
     />
   )
+}
+
+/** For whoever asked for the source, if an element shows it now: the next letters go into it. */
+export function focusSource(around: Element | null) {
+  const field = around?.querySelector('textarea') ?? null
+  field?.focus({ preventScroll: true })
+  beginAtEnd(field)
 }
 
 /** Where the changed part of a text ends: the caret goes behind what an undo or redo has brought back. */

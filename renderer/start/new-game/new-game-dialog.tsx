@@ -140,7 +140,6 @@ function EarlyPrompt() {
       aria-label={t('composer.prompt')}
       data-modal-initial-focus
       defaultValue={draft.getSnapshot().prompt}
-      onFocus={({ currentTarget }) => currentTarget.setSelectionRange(Infinity, Infinity)}
       onChange={({ currentTarget }) => draft.update({ prompt: currentTarget.value })}
     />
   )

@@ -18,6 +18,12 @@ export function keepSelection(editor: Element | null): () => void {
   }
 }
 
+/** A text field begins before its first letter. A text that was just opened goes on at its end. */
+export function beginAtEnd(field: Element | null) {
+  if (!(field instanceof HTMLTextAreaElement) || field.selectionEnd > 0) return
+  field.setSelectionRange(field.value.length, field.value.length)
+}
+
 function lengthOf(node: Node) {
   return node instanceof Text ? node.length : node.childNodes.length
 }

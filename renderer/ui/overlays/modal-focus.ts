@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState, useLayoutEffect } from 'react'
-import { keepSelection } from '../behavior/editor-selection.ts'
+import { beginAtEnd, keepSelection } from '../behavior/editor-selection.ts'
 import { silenceOldNews } from './live-regions.ts'
 
 /** The root elements of the open modals, in the order in which they opened. */
@@ -42,6 +42,7 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
     const hasFocus = modal.contains(document.activeElement)
     const restore = hasFocus ? restoreFirst : focusRestorer()
     if (!hasFocus) firstFocus(modal).focus()
+    beginAtEnd(document.activeElement)
     // The caret of a field that was removed stays behind in the body, and leads a screen reader past the dialog's title.
     const selection = getSelection()
     if (selection?.isCollapsed && selection.focusNode === document.body) selection.removeAllRanges()

@@ -23,7 +23,6 @@ async function openDesignPanel(steps: ScriptedStep[] = []) {
 async function editAfter(page: Page, text: string) {
   await page.getByRole('radio', { name: 'Edit' }).click()
   const source = page.getByRole('textbox', { name: 'Markdown source' })
-  await source.focus()
   const at = PLAN.indexOf(text) + text.length
   await source.evaluate((field: HTMLTextAreaElement, at) => field.setSelectionRange(at, at), at)
   return source
@@ -169,6 +168,21 @@ test('the outline of a long document leads to its heading, and the source opens 
   expect(await source.inputValue()).toContain('Go on!')
   await page.getByRole('radio', { name: 'Read' }).click()
   await expect.poll(() => step.getAttribute('aria-current')).toBe('location')
+})
+
+test('what is typed after “Edit” and “Expand” goes on at the end of a document', async () => {
+  const { page, nodeOf, read } = await openCanvasWindow(app, {
+    nodes: [node('rules', 'document', { documentId: 'rules' })],
+    documents: { rules: 'Three lives' },
+  })
+  const press = (name: string) => nodeOf('rules').getByRole('button', { name, exact: true }).click()
+  await nodeOf('rules').locator('.canvas-node-label').click()
+  await press('Edit')
+  await page.keyboard.type(' and a sword')
+  await press('Expand document')
+  await page.getByRole('dialog').locator('textarea:focus').waitFor()
+  await page.keyboard.type('!')
+  await expect.poll(() => read('documents/rules.md')).toBe('Three lives and a sword!')
 })
 
 test('a document whose node was deleted is put back from the menu after a reload', async () => {

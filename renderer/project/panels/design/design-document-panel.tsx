@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { DocumentNotices } from '../../../canvas/documents/document-notices.tsx'
+import { focusSource } from '../../../canvas/documents/markdown-source.tsx'
 import type { CanvasDocuments } from '../../../canvas/documents/use-canvas-documents.ts'
 import { useAction } from '../../../client/use-action.ts'
 import { t } from '../../../i18n/translate.ts'
@@ -54,14 +55,17 @@ export function DesignDocumentPanel({ projectId, documents, toolbarTarget }: Des
     writeStored(choiceKey, documentId)
   }
   const panel = useRef<HTMLElement>(null)
+  const thenWrite = (change: () => void) => {
+    flushSync(change)
+    focusSource(panel.current)
+  }
   const create = () =>
     action.run(async () => {
       const documentId = await documents.create()
-      flushSync(() => {
+      thenWrite(() => {
         choose(documentId)
         if (view === 'read') setView('edit') // there is nothing to read yet
       })
-      panel.current?.querySelector('textarea')?.focus()
     })
   const reload = { actionLabel: t('canvas.reloadWorkspace'), onAction: documents.refresh }
 
@@ -75,8 +79,8 @@ export function DesignDocumentPanel({ projectId, documents, toolbarTarget }: Des
               documents={listed}
               shown={shown}
               view={view}
-              onView={setView}
-              onChoose={choose}
+              onView={(next) => thenWrite(() => setView(next))}
+              onChoose={(id) => thenWrite(() => choose(id))}
               onCreate={create}
               onSetMain={() => action.run(() => documents.setMain(shown.id))}
             />
