@@ -3,8 +3,11 @@ import { isFreeFocus } from '../../ui/behavior/lost-focus.ts'
 /** Scrolling begins within this time of the wheel, key or press that causes it. */
 const RESPONSE_TIME = 300
 
-/** Tells whether the person has just done something that may scroll the chat. Writing in the composer doesn't. */
-export function watchScrollInput(chat: HTMLElement, composer: HTMLElement) {
+/**
+ * Tells whether the person has just done something that may scroll the chat, and when that is over. Writing in the
+ * composer doesn't count.
+ */
+export function watchScrollInput(chat: HTMLElement, composer: HTMLElement, onSettled: () => void) {
   let isRecent = false
   let isHeld = false
   let timer = 0
@@ -15,7 +18,10 @@ export function watchScrollInput(chat: HTMLElement, composer: HTMLElement) {
     isRecent = true
     // On a busy machine the next frame, which reports the scrolling, may come later than the timer.
     timer = window.setTimeout(() => {
-      frame = requestAnimationFrame(() => (isRecent = false))
+      frame = requestAnimationFrame(() => {
+        isRecent = false
+        onSettled()
+      })
     }, RESPONSE_TIME)
   }
   const press = ({ target }: Event) => {
@@ -36,9 +42,14 @@ export function watchScrollInput(chat: HTMLElement, composer: HTMLElement) {
   chat.addEventListener('pointerdown', press, options)
   window.addEventListener('pointerup', release, options)
   window.addEventListener('pointercancel', release, options) // a touch that becomes scrolling
+  window.addEventListener('contextmenu', release, options) // the menu may take the event that ends the press
   window.addEventListener('keydown', key, options)
   return {
     isRecent: () => isRecent || isHeld,
-    stop: () => listening.abort(),
+    stop: () => {
+      clearTimeout(timer)
+      cancelAnimationFrame(frame)
+      listening.abort()
+    },
   }
 }

@@ -215,6 +215,50 @@ test('whoever reads further up stays there when the answer ends', async () => {
   await expect.poll(async () => Math.abs((await place('Line 40')) - atEnd - 300)).toBeLessThan(3)
 })
 
+test('what one selects or opens at the end stays there while the answer goes on', async () => {
+  const { model, page, say } = await openGame()
+  const [fog, rain, snow] = Array.from({ length: 3 }, () => Promise.withResolvers<void>())
+  const look = { name: 'ls', args: {} }
+  model.reply(
+    { text: Array.from({ length: 30 }, (_, line) => `Line ${line}`).join('\n\n'), calls: [look] },
+    { text: 'Fog', until: fog!.promise, calls: [look] },
+    { text: 'Rain', until: rain!.promise, calls: Array.from({ length: 8 }, () => look) },
+    { text: 'Snow', until: snow!.promise, calls: [look] },
+    { text: 'Hail', until: new Promise(() => {}) },
+  )
+  await say('Tell me about the weather')
+  const turn = lastTurn(page)
+  const body = page.locator('.agent-body')
+  const isAtEnd = () =>
+    expect
+      .poll(() => body.evaluate((chat) => chat.scrollHeight - chat.scrollTop - chat.clientHeight))
+      .toBeLessThan(1)
+
+  await turn.getByText('Fog').waitFor()
+  await isAtEnd()
+  const line = turn.getByText('Line 29')
+  const { x, y } = (await line.boundingBox())!
+  await page.mouse.move(x + 2, y + 5)
+  await page.mouse.down()
+  await page.mouse.move(x + 40, y + 5)
+  fog!.resolve()
+  await turn.getByText('Rain').waitFor({ state: 'attached' })
+  await page.mouse.up()
+  expect((await line.boundingBox())!.y).toBe(y)
+
+  await page.mouse.wheel(0, 10_000)
+  await isAtEnd()
+  rain!.resolve()
+  await turn.getByText('Snow').waitFor()
+  await isAtEnd()
+  const steps = turn.locator('.tool-group').nth(2).locator('summary').first()
+  const before = await steps.boundingBox()
+  await steps.click()
+  snow!.resolve()
+  await turn.getByText('Hail').waitFor({ state: 'attached' })
+  expect(await steps.boundingBox()).toEqual(before)
+})
+
 test('a failed turn says why, and can be tried again', async () => {
   const { model, page, say } = await openGame()
   model.reply({ status: 401, error: 'Bad key' })
