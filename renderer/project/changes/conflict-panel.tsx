@@ -22,6 +22,7 @@ export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }:
   const hint = blocked ? 'blockedHint' : changed.length === 0 ? 'onlyCopiesHint' : 'conflictsHint'
   return (
     <div
+      ref={bringIntoView}
       className="turn-conflict"
       role="group"
       aria-label={t(isReapply ? 'checkpoints.reapply' : 'checkpoints.undoChanges')}
@@ -53,6 +54,11 @@ export function ConflictPanel({ conflict, disabled, submitting, apply, cancel }:
       </footer>
     </div>
   )
+}
+
+/** The pressed button may stand just above the composer. */
+function bringIntoView(panel: HTMLElement | null) {
+  panel?.scrollIntoView({ block: 'nearest' })
 }
 
 function Paths({ intro, paths, titles }: { intro: string; paths: string[]; titles: Conflict['titles'] }) {
