@@ -17,6 +17,7 @@ import { ErrorBoundary } from '../ui/behavior/error-boundary.tsx'
 import { ToastProvider } from '../ui/overlays/toast.tsx'
 import { TooltipLayer } from '../ui/overlays/tooltip-layer.tsx'
 import { App } from './application.tsx'
+import { keepFocusFromButtons } from './button-focus.ts'
 import { RuntimeNotice } from './runtime-notice.tsx'
 import { applyStoredLook } from './stored-look.ts'
 import { refuseStrayDrops } from './stray-drops.ts'
@@ -31,6 +32,7 @@ openStartProject()
 applyStoredLook() // before the first paint
 refuseStrayDrops()
 keepTextUndo()
+keepFocusFromButtons()
 pushWindowMenuLabels()
 const [accountClient] = await Promise.all([
   openAccountService(),

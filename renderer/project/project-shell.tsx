@@ -200,13 +200,7 @@ function ShellWindow({
   })
 
   const jumpToLatest = chatVisible && chat.farFromEnd && (
-    <Button
-      size="sm"
-      className="chat-jump"
-      icon={<ArrowDownIcon size="sm" />}
-      onMouseDown={(event) => event.preventDefault()} // the focus stays, as the button disappears
-      onClick={chat.jumpToLatest}
-    >
+    <Button size="sm" className="chat-jump" icon={<ArrowDownIcon size="sm" />} onClick={chat.jumpToLatest}>
       {t('projectShell.jumpToLatest')}
     </Button>
   )

@@ -129,7 +129,7 @@ test('a popover stays while the person works in what it opened', async () => {
 test('keys go to the innermost dialog, and focus comes back', async () => {
   const { page } = await app.openPage('kit.html')
   const open = page.getByRole('button', { name: 'Dialog', exact: true })
-  await open.click()
+  await open.press('Enter')
   await page.getByRole('dialog').getByRole('button', { name: 'Dialog' }).click()
   const inner = page.getByRole('dialog').last()
   expect(await inner.getByRole('textbox').evaluate((field) => field === document.activeElement)).toBe(true)

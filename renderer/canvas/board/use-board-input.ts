@@ -50,7 +50,9 @@ function followPointer(session: BoardSession, surface: HTMLElement, signal: Abor
   surface.addEventListener(
     'pointerdown',
     ({ target }) => {
-      if (!keepsKeys(target) && !(target as Element).closest('button, a')) focusSurface(session)
+      // Who writes on the board goes on there after pressing a button. Who writes elsewhere turns to the board.
+      const isButton = (target as Element).closest('button, a')
+      if (isButton ? !surface.contains(document.activeElement) : !keepsKeys(target)) focusSurface(session)
       // The browser would drag the selected text instead of a selection box.
       if ((target as Element).matches('.react-flow__pane')) getSelection()?.removeAllRanges()
     },

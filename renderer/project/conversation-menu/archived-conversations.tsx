@@ -1,8 +1,9 @@
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import type { ConversationSummary } from '#shared/agent/turns.ts'
 import type { Action } from '../../client/use-action.ts'
 import { t } from '../../i18n/translate.ts'
 import { conversationDisplayTitle } from '../../shell/sidebar/conversation-title.ts'
+import { listenForPresses } from '../../ui/behavior/pointer-presses.ts'
 import { ArrowLeftIcon, SpinnerIcon, TrashIcon, UndoIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { relativeEditTime } from '../../widgets/project-list/project-times.ts'
@@ -25,6 +26,14 @@ export function ArchivedConversations(props: ArchivedConversationsProps) {
   /** The conversation whose next press deletes it for good. */
   const [armed, setArmed] = useState<string>()
   const isBusy = action.busy
+  useEffect(() => {
+    if (armed === undefined) return
+    const listening = new AbortController()
+    const disarm = (target: EventTarget | null) =>
+      (target as Element | null)?.closest('.is-confirming') || setArmed(undefined)
+    listenForPresses(disarm, listening.signal)
+    return () => listening.abort()
+  }, [armed])
 
   const take = async (id: string, request: () => Promise<unknown>) => {
     if (!(await action.run(request, id))) return

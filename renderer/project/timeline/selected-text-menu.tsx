@@ -57,7 +57,6 @@ export function SelectedTextMenu({ root, onAddToChat }: SelectedTextMenuProps) {
       <Button
         size="sm"
         variant="ghost"
-        onMouseDown={(event) => event.preventDefault()} // the selection stays
         onClick={() => {
           onAddToChat(text)
           setSelected(undefined)

@@ -93,7 +93,6 @@ export function NewGameDialog({
             role="radio"
             aria-checked={each === type}
             disabled={sending}
-            onMouseDown={(event) => event.preventDefault()} // the focus stays in what is being written
             onClick={() => onTypeChange(each)}
           >
             <NewGameGlyph type={each} pluginTypes={types} />

@@ -6,22 +6,11 @@ import { classes } from './classes.ts'
  * A button without a look. While it has the focus, `disabled` only makes it do nothing: a button that is switched off
  * for the time of its work would otherwise drop the focus to the page.
  */
-export function PlainButton({
-  type = 'button',
-  onClick,
-  onKeyDown,
-  onMouseDown,
-  ...rest
-}: ComponentProps<'button'>) {
+export function PlainButton({ type = 'button', onClick, onKeyDown, ...rest }: ComponentProps<'button'>) {
   const { isHeld, attributes } = useHeldFocus(rest)
   return (
     <button
       type={type}
-      onMouseDown={(event) => {
-        onMouseDown?.(event)
-        // The focus stays where one writes, draws or plays: the next Space would press the button again.
-        event.preventDefault()
-      }}
       {...rest}
       {...attributes}
       onClick={isHeld ? ignore : onClick}

@@ -17,6 +17,7 @@ import '../kit/texts.ts'
 import { focusRestorer } from './modal-focus.ts'
 import type { ElementRef, Placement } from './placement.ts'
 import { Popover } from './popover.tsx'
+import { useFocusReturn } from './use-focus-return.ts'
 
 export type MenuItem = 'separator' | { heading: string } | MenuEntry
 
@@ -154,8 +155,8 @@ function MenuRow({
   const button = useRef<HTMLButtonElement>(null)
   const activate = () => {
     if (items) return onSubmenuChange(true)
+    onClose() // what is chosen may take the focus
     onSelect?.()
-    onClose()
   }
   const enterSubmenu = (event: KeyboardEvent) => {
     if (items && event.key === 'ArrowRight') onSubmenuChange(true)
@@ -242,9 +243,10 @@ export function PopoverMenu({ trigger, items, label, search, placement }: Popove
   const button = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
   const [name, setName] = useState('')
+  const returnFocus = useFocusReturn(button, open)
   const closeAfterChoice = () => {
     setOpen(false)
-    button.current?.focus()
+    returnFocus()
   }
   return (
     <>

@@ -1,10 +1,11 @@
-import { useEffect, useEffectEvent, useRef, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { hasLostFocus } from '../behavior/lost-focus.ts'
 import { listenForPresses } from '../behavior/pointer-presses.ts'
 import { classes } from '../kit/classes.ts'
 import { focusableElements, modalForTarget } from './modal-focus.ts'
 import { usePopoverPosition, type ElementRef, type Placement } from './placement.ts'
+import { useFocusReturn } from './use-focus-return.ts'
 
 interface PopoverProps {
   open: boolean
@@ -15,8 +16,6 @@ interface PopoverProps {
   matchWidth?: boolean
   className?: string
   label: string
-  /** After Escape. By default the anchor gets the focus. */
-  returnFocus?: () => void
   children: ReactNode
 }
 
@@ -32,12 +31,13 @@ function OpenPopover({
   matchWidth = false,
   className,
   label,
-  returnFocus,
   children,
 }: Omit<PopoverProps, 'open'>) {
   const panel = useRef<HTMLDivElement>(null)
   const position = usePopoverPosition(true, anchor, panel, placement)
-  useDismissOnOutside(true, onClose, [anchor, panel], returnFocus)
+  const returnFocus = useFocusReturn(anchor, true)
+  useDismissOnOutside(onClose, [anchor, panel], returnFocus)
+  useFocusAfterwards(panel, returnFocus)
   useTabBetween(anchor, panel)
   return createPortal(
     <div
@@ -56,13 +56,8 @@ function OpenPopover({
 /** The open panels, oldest first. A press in a later panel doesn't close an earlier one, which may have opened it. */
 const openPanels: { contains(target: EventTarget | null): boolean }[] = []
 
-/** Calls `onClose` for a press outside the elements or Escape. The first element is the trigger. */
-export function useDismissOnOutside(
-  open: boolean,
-  onClose: () => void,
-  elements: ElementRef[],
-  returnFocus = () => elements[0]?.current?.focus(),
-) {
+/** Calls `onClose` for a press outside the elements or Escape. */
+function useDismissOnOutside(onClose: () => void, elements: ElementRef[], returnFocus: () => void) {
   const isInside = useEffectEvent((target: EventTarget | null) =>
     elements.some(({ current }) => current?.contains(target as Node)),
   )
@@ -82,7 +77,6 @@ export function useDismissOnOutside(
   })
 
   useEffect(() => {
-    if (!open) return
     const panel = { contains: (target: EventTarget | null) => isInside(target) }
     openPanels.push(panel)
     const press = (target: EventTarget | null) => {
@@ -101,7 +95,22 @@ export function useDismissOnOutside(
       openPanels.splice(openPanels.indexOf(panel), 1)
       listening.abort()
     }
-  }, [open])
+  }, [])
+}
+
+/** Gives the focus back that would go with the panel, however that is closed. */
+function useFocusAfterwards(panel: ElementRef, returnFocus: () => void) {
+  const hadFocus = useRef(false)
+  const giveBack = useEffectEvent(() => {
+    if (hadFocus.current && hasLostFocus()) returnFocus()
+  })
+  useLayoutEffect(
+    () => () => {
+      hadFocus.current = panel.current!.contains(document.activeElement)
+    },
+    [panel],
+  )
+  useEffect(() => () => giveBack(), [])
 }
 
 /** The panel is portalled to the end of the page, but Tab treats it as if it followed its anchor. */

@@ -155,12 +155,7 @@ export function ToastProvider({ children }: { children: ReactNode }) {
                 <strong>{title}</strong>
                 {description && <span>{description}</span>}
                 {(action || stays) && (
-                  <div
-                    role="presentation"
-                    className="ui-toast-actions"
-                    // The focus stays in what is being written, as the pressed button disappears.
-                    onMouseDown={(event) => event.preventDefault()}
-                  >
+                  <div className="ui-toast-actions">
                     {action && (
                       <button
                         type="button"

@@ -39,9 +39,9 @@ export interface ModelSelectorProps extends ModelSettings {
 export function ModelSelector(props: ModelSelectorProps) {
   const { models, status = 'ready', disabled = false, variant = 'chat', placement = 'above' } = props
   const trigger = useRef<HTMLButtonElement>(null)
-  const { opener, returnFocus } = useFocusReturn(trigger)
   const descriptionId = useId()
   const [open, setOpen] = useState(false)
+  const returnFocus = useFocusReturn(trigger, open)
   const condition = `${status} ${disabled}`
   const [openedIn, setOpenedIn] = useState(condition)
   if (condition !== openedIn) {
@@ -84,7 +84,6 @@ export function ModelSelector(props: ModelSelectorProps) {
         aria-expanded={open}
         title={triggerTitle(current, name)}
         disabled={disabled || (isChat && !isUsable)}
-        {...opener}
         onClick={() => setOpen(!open)}
       >
         {current.value && (
@@ -107,7 +106,6 @@ export function ModelSelector(props: ModelSelectorProps) {
         placement={`${placement === 'above' ? 'top' : 'bottom'}-${isChat ? 'end' : 'start'}`}
         className="model-popover nodrag nowheel nokey" // the canvas takes neither pointer nor keys from inside it
         label={t('modelSelector.model')}
-        returnFocus={returnFocus}
       >
         <ModelPanel
           {...props}

@@ -136,6 +136,7 @@ test('an undo changes neither the size of the game nor the file that is open', a
   const { page, game, prompt, model } = await playGame()
   await page.getByRole('button', { name: 'More actions' }).click()
   await page.getByRole('menuitemradio', { name: 'Phone', exact: true }).click()
+  await prompt.click() // the game still has the keys
   await showPanel(page, 'Code')
   await page.getByRole('treeitem', { name: 'two.html' }).click()
   await showPanel(page, 'Game')

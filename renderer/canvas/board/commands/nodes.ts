@@ -20,6 +20,7 @@ import { addNodes, focusSurface, hasRoomFor } from './selection.ts'
 
 export async function addBuiltInNode(session: BoardSession, type: CanvasNodeType, position: CanvasPosition) {
   if (!hasRoomFor(session, 1, 'actionError')) return
+  focusSurface(session) // the writing in another field has ended
   const node = await makeNode(session, type, snapPosition(position))
   if (!node) return
   addNodes(session, [node])

@@ -2,7 +2,7 @@ import { useRef, useState, type ComponentProps, type KeyboardEvent, type Synthet
 
 type FieldEvent = SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>
 
-/** `isFirst` tells the first change since the field got the focus: with a history, it begins the step. */
+/** `isFirst` tells the first change since the field got the focus, or since an undo: with a history, it begins the step. */
 type TextChange = (text: string, isFirst: boolean) => void
 
 /**
@@ -13,7 +13,7 @@ export function useImeSafeText(value: string, onChange: TextChange, disabled = f
   const [typed, setTyped] = useState<string>()
   const [lastValue, setLastValue] = useState(value)
   const composing = useRef(false)
-  const hasChanged = useRef(false)
+  const reported = useRef<string>(undefined)
   if (value !== lastValue) {
     setLastValue(value)
     // Show an outside change when no typing is pending, or the next key would save the old text over it.
@@ -22,8 +22,8 @@ export function useImeSafeText(value: string, onChange: TextChange, disabled = f
   if (disabled && typed !== undefined) setTyped(undefined) // a field that becomes disabled gets no blur event
 
   const change = (text: string) => {
-    onChange(text, !hasChanged.current)
-    hasChanged.current ||= text !== value
+    onChange(text, reported.current !== value)
+    if (text !== value) reported.current = text
   }
   const report = ({ currentTarget }: FieldEvent) => {
     composing.current = false
@@ -32,7 +32,7 @@ export function useImeSafeText(value: string, onChange: TextChange, disabled = f
   const field = {
     value: typed ?? value,
     onFocus: () => {
-      hasChanged.current = false
+      reported.current = undefined
       setTyped(value)
     },
     onBlur: (event: FieldEvent) => {

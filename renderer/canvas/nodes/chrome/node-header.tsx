@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type ComponentType, type KeyboardEvent, type ReactNode } from 'react'
 import { MAX_CANVAS_TITLE_LENGTH } from '#shared/canvas/canvas-limits.ts'
 import { t } from '../../../i18n/translate.ts'
+import { listenForPresses } from '../../../ui/behavior/pointer-presses.ts'
 import {
   AlertIcon,
   ChevronLeftIcon,
@@ -108,6 +109,13 @@ export function InlineRename({
       input.current!.select()
     })
     return () => cancelAnimationFrame(frame)
+  }, [])
+  useEffect(() => {
+    const field = input.current!
+    const listening = new AbortController()
+    // A pressed button takes no focus, but may take the node away.
+    listenForPresses((target) => target === field || field.blur(), listening.signal)
+    return () => listening.abort()
   }, [])
 
   const finish = () => {

@@ -106,7 +106,6 @@ export function DesignDocument(props: DesignDocumentProps) {
                 size="sm"
                 className={classes('design-doc-pick', picked.isBelow && 'is-below')}
                 style={{ top: picked.top, left: picked.left }}
-                onMouseDown={(event) => event.preventDefault()} // the selection stays
                 onMouseUp={(event) => event.stopPropagation()}
                 onClick={() => {
                   onQuote(picked.text)

@@ -59,8 +59,8 @@ export function ChipSelect(props: ChipSelectProps) {
     action,
   } = props
   const chip = useRef<HTMLButtonElement>(null)
-  const { opener, returnFocus } = useFocusReturn(chip)
   const [open, setOpen] = useState(false)
+  const returnFocus = useFocusReturn(chip, open)
   const chosen = options.find((option) => option.value === value)
   const text = chosen?.shortLabel ?? chosen?.label ?? placeholder ?? t('chipSelect.select')
   const name = chosen?.label ?? text
@@ -83,7 +83,6 @@ export function ChipSelect(props: ChipSelectProps) {
         aria-haspopup={props.optionAction ? 'menu' : 'listbox'}
         aria-expanded={open}
         disabled={disabled || (options.length === 0 && !notes?.length && !action)}
-        {...opener}
         onClick={() => setOpen(!open)}
       >
         {chosen?.mark ?? icon}
@@ -97,7 +96,6 @@ export function ChipSelect(props: ChipSelectProps) {
         matchWidth
         className="canvas-chip-menu nodrag nowheel nokey"
         label={label}
-        returnFocus={returnFocus}
       >
         <ChipMenu {...props} onPick={pick} onClose={close} />
       </Popover>
