@@ -186,15 +186,7 @@ export function ChatComposer(props: ChatComposerProps) {
         leading={
           <>
             {menu.button}
-            {planning && (
-              <PlanModeChip
-                disabled={running || stopping}
-                onExit={() => {
-                  text.replace('')
-                  actions.togglePlanning()
-                }}
-              />
-            )}
+            {planning && <PlanModeChip disabled={running || stopping} onExit={actions.togglePlanning} />}
           </>
         }
         actions={

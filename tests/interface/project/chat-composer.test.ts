@@ -92,11 +92,12 @@ test('typed commands do what they say, and a draft stays with its conversation',
   await page.getByRole('alert').getByText('Write when to send it').waitFor()
   await prompt.fill('/plan')
   await page.keyboard.press('Enter')
+  await page.keyboard.type('A coin')
   await page.getByRole('button', { name: 'Leave plan mode' }).click()
-  await expect.poll(() => prompt.textContent()).toBe('')
-  await page.keyboard.type('A coin costs $5') // no Skill, so Enter sends it
+  await page.keyboard.type(' costs $5') // no Skill, so Enter sends it
   await page.keyboard.press('Enter')
   await page.locator('.turn').getByText('Done.').waitFor()
+  await page.locator('.user-message').getByText('A coin costs $5').waitFor()
 
   await page.keyboard.type('Half a th')
   const palette = page.getByRole('dialog')

@@ -159,8 +159,8 @@ export function HomeComposerBox({
               <PlanModeChip
                 disabled={disabled}
                 onExit={() => {
-                  session.update({ planning: false })
-                  replace('')
+                  togglePlanning()
+                  input.current?.focus()
                 }}
               />
             )}
