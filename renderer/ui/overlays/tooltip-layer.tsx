@@ -118,7 +118,7 @@ function followTooltips(show: (tooltip: ShownTooltip | undefined) => void): () =
     },
     options,
   )
-  document.addEventListener('keydown', ({ key }) => key === 'Escape' && hide(), options)
+  document.addEventListener('keydown', hide, options) // it may cover what is being written
   document.addEventListener('wheel', hide, options)
   window.addEventListener('blur', hide, { signal: stop.signal })
 
