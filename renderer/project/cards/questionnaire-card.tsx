@@ -2,11 +2,13 @@ import { useEffect, useRef, useState } from 'react'
 import type { QuestionnaireAnswers } from '#shared/agent/api.ts'
 import { RECOMMENDED_MARK } from '#shared/agent/requests.ts'
 import type { UserInputRequestItem } from '#shared/agent/turns.ts'
+import { isSendKey } from '../../client/general-preferences.ts'
 import { t } from '../../i18n/translate.ts'
 import { hasLostFocus } from '../../ui/behavior/lost-focus.ts'
 import { CheckIcon, ChevronRightIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
+import { TextArea } from '../../ui/kit/fields.tsx'
 import { Badge } from '../../ui/kit/marks.tsx'
 import './cards.css'
 import {
@@ -152,21 +154,23 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
         )}
       </div>
       {manual && (
-        <div className="ui-input">
-          <input
-            key={id}
-            ref={options.length > 0 ? focusWhenShown : undefined}
-            value={answers.text[id] ?? ''}
-            maxLength={MAX_ANSWER_LENGTH}
-            placeholder={t('questionnaire.typeAnswer')}
-            aria-label={options.length > 0 ? t('questionnaire.answerManually') : prompt}
-            disabled={submitting}
-            onChange={(event) => change({ ...answers, text: { ...answers.text, [id]: event.target.value } })}
-            onKeyDown={(event) => {
-              if (event.key === 'Enter' && !event.nativeEvent.isComposing && canGoOn) goOn()
-            }}
-          />
-        </div>
+        <TextArea
+          key={id}
+          ref={options.length > 0 ? focusWhenShown : undefined}
+          className="questionnaire-answer"
+          rows={1}
+          value={answers.text[id] ?? ''}
+          maxLength={MAX_ANSWER_LENGTH}
+          placeholder={t('questionnaire.typeAnswer')}
+          aria-label={options.length > 0 ? t('questionnaire.answerManually') : prompt}
+          disabled={submitting}
+          onChange={(event) => change({ ...answers, text: { ...answers.text, [id]: event.target.value } })}
+          onKeyDown={(event) => {
+            if (event.nativeEvent.isComposing || !isSendKey(event.nativeEvent)) return
+            event.preventDefault()
+            if (canGoOn) goOn()
+          }}
+        />
       )}
       <footer>
         {seconds !== undefined && (
@@ -185,7 +189,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
   )
 }
 
-function focusWhenShown(input: HTMLInputElement | null) {
+function focusWhenShown(input: HTMLTextAreaElement | null) {
   input?.focus()
 }
 

@@ -186,8 +186,11 @@ test('the chat stays at its end while long answers and questions come in', async
 
   model.reply({ text: 'A stone one.' })
   await page.getByRole('textbox', { name: 'How shall it look?' }).fill('Like stone')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('and glass')
   await page.keyboard.press('Enter')
   await lastTurn(page).getByText('A stone one.').waitFor()
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).toContain(String.raw`Like stone\nand glass`)
 })
 
 test('whoever reads further up stays there when the answer ends', async () => {
