@@ -7,6 +7,7 @@ import { giveUpOnCutAnswers } from './broken-answers.ts'
 import { literalPaths } from './file-tools.ts'
 import { introductionExtension } from './introduction.ts'
 import { fitCompactionToModel, keepCutAnswers } from './kept-context.ts'
+import { shortenLongResults } from './long-results.ts'
 import { canListSkills, projectContextFiles } from './project-resources.ts'
 import { answerBeforeUsers } from './role-order.ts'
 import { forgetUnreadableThinking } from './sealed-thinking.ts'
@@ -70,6 +71,7 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     'tool-bounds': leaveOutLargeBounds,
     'wrong-calls': retryWrongCalls,
     'model-limits': options.modelLimits,
+    'long-results': shortenLongResults,
     'sealed-thinking': forgetUnreadableThinking,
     'silent-answers': askAgainAfterSilence,
     'broken-answers': giveUpOnCutAnswers,
