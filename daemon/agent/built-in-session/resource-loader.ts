@@ -9,6 +9,7 @@ import { introductionExtension } from './introduction.ts'
 import { fitCompactionToModel, keepCutAnswers } from './kept-context.ts'
 import { shortenLongResults } from './long-results.ts'
 import { canListSkills, projectContextFiles } from './project-resources.ts'
+import { keepPromptsCached } from './prompt-cache.ts'
 import { answerBeforeUsers } from './role-order.ts'
 import { forgetUnreadableThinking } from './sealed-thinking.ts'
 import { askAgainAfterSilence } from './silent-answers.ts'
@@ -69,6 +70,7 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     'cut-answers': keepCutAnswers,
     'role-order': answerBeforeUsers,
     'tool-bounds': leaveOutLargeBounds,
+    'prompt-cache': keepPromptsCached,
     'wrong-calls': retryWrongCalls,
     'model-limits': options.modelLimits,
     'long-results': shortenLongResults,
