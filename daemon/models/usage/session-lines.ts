@@ -1,6 +1,6 @@
 import { NATIVE_API, NATIVE_USAGE_ENTRY } from '#shared/agent/native-entries.ts'
 import { parseJson } from '#shared/core/parse-json.ts'
-import { isRecord } from '#shared/core/record.ts'
+import { asRecord, isRecord } from '#shared/core/record.ts'
 import { localDate } from '#shared/models/usage-stats.ts'
 import { currentProviderId } from '../renamed-providers.ts'
 
@@ -31,6 +31,8 @@ export type UsageRecord = UsedModel & { key: string; date: string } & (
 export interface Reading {
   records: UsageRecord[]
   openTurn?: OpenTurn
+  /** The model that was used last. A compaction doesn't name its own. */
+  model?: UsedModel
 }
 
 interface OpenTurn extends Partial<UsedModel> {
@@ -42,8 +44,11 @@ interface OpenTurn extends Partial<UsedModel> {
 
 type LineUsage = UsedModel & { time: number; tokens?: UsageRecord }
 
+const COMPACTION = '{"type":"compaction"'
+
 export function mayHoldUsage(head: string): boolean {
   return (
+    head.startsWith(COMPACTION) ||
     head.includes(`"customType":"${NATIVE_USAGE_ENTRY}"`) ||
     (head.startsWith('{"type":"message"') && head.includes('"message":{"role":"assistant"'))
   )
@@ -52,6 +57,11 @@ export function mayHoldUsage(head: string): boolean {
 /** Consumes a session file's next line. `line` is given only when `head` shows that it may hold usage. */
 export function readLine(reading: Reading, head: string, line: string | undefined) {
   if (head.startsWith('{"type":"session"')) return
+  if (head.startsWith(COMPACTION)) {
+    const spent = reading.model && compactionUsage(line, reading.model)
+    if (spent) reading.records.push(spent)
+    return // it may have been asked for long after the turn
+  }
   const usage = line === undefined ? undefined : usageOfLine(line)
   const timestamp = textAfter(head, '"timestamp":"')
   const time = timestamp === undefined ? usage?.time : Date.parse(timestamp)
@@ -71,7 +81,8 @@ export function readLine(reading: Reading, head: string, line: string | undefine
     turn.durationMs += Math.min(IDLE_GAP_MS, time - turn.lastTime)
     turn.lastTime = time
   }
-  if (turn && usage) Object.assign(turn, { provider: usage.provider, model: usage.model })
+  if (usage) reading.model = { provider: usage.provider, model: usage.model }
+  if (turn && usage) Object.assign(turn, reading.model)
   if (usage?.tokens) reading.records.push(usage.tokens)
 }
 
@@ -99,6 +110,13 @@ function usageOfLine(line: string): LineUsage | undefined {
   if (message.api === NATIVE_API) return { ...used, time }
   const counts = tokenCounts(message.usage)
   return counts && { ...used, time, tokens: tokenRecord(textOr(message.responseId, ''), used, time, counts) }
+}
+
+function compactionUsage(line: string | undefined, used: UsedModel): UsageRecord | undefined {
+  const entry = asRecord(parseJson(line ?? ''))
+  const counts = tokenCounts(entry.usage)
+  const time = Date.parse(textOr(entry.timestamp, ''))
+  return counts && Number.isFinite(time) ? tokenRecord('compaction', used, time, counts) : undefined
 }
 
 /** Tokens that an outside agent spent, as the service wrote them down. */

@@ -85,6 +85,15 @@ test('tokens and working time add up; long pauses count as 15 minutes', async ()
   })
 })
 
+test('a compaction counts for the model that was used before it, and not as working time', async () => {
+  const usage = { input: 900, output: 30, cacheRead: 0, cacheWrite: 0 }
+  const compaction = { type: 'compaction', id: 'c', timestamp: iso(90), summary: 'x'.repeat(500), usage }
+  await writeFile(path('a.jsonl'), lines(header, user(0), assistant(4), compaction))
+  expect((await index.stats()).rows).toEqual([
+    row({ input: 910, output: 35, cacheRead: 2, turns: 1, durationMs: 4 * MINUTE }),
+  ])
+})
+
 test('copies in a branch count once, a turn with its longest time', async () => {
   const shared = [header, user(0), assistant(4)]
   await writeFile(path('a.jsonl'), lines(...shared))
