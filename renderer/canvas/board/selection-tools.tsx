@@ -59,7 +59,7 @@ export function SelectionTools({ session }: { session: BoardSession }) {
   )
 }
 
-/** A node that was just added is written in at once. Where it has no field for that, it has the focus itself. */
+/** A node that was just added is written in at once, a table in its editor. Without a field, it has the focus itself. */
 function useTypingFocus(session: BoardSession) {
   const id = useStore(session.store, ({ typing }) => (session.node(typing)?.measured ? typing : undefined))
   useEffect(() => {
@@ -67,11 +67,12 @@ function useTypingFocus(session: BoardSession) {
     session.set({ typing: undefined })
     // Making a document takes a moment, in which the person may have begun to write elsewhere.
     if (isTextEntryElement(document.activeElement)) return
-    // A table's only field asks a model to fill it.
-    const field =
-      session.node(id)!.type === 'table'
-        ? undefined
-        : nodeElement(session, id)?.querySelector<HTMLElement>('textarea')
+    const node = session.node(id)!
+    if (node.type === 'table') {
+      focusNodeElement(session, id) // where the focus is once the editor is closed
+      return session.state.tables.open(node.data.tableId)
+    }
+    const field = nodeElement(session, id)?.querySelector<HTMLElement>('textarea')
     if (!field) return focusNodeElement(session, id)
     field.focus({ preventScroll: true })
     undoFromUntouched(session, field)
@@ -92,7 +93,7 @@ function undoFromUntouched(session: BoardSession, field: HTMLElement) {
   for (const type of ['input', 'blur']) field.addEventListener(type, () => untouched.abort(), { signal })
 }
 
-/** Brings a node that was added from a port into view beside the port's node, and gives it the focus. */
+/** Brings a node that was added from a port into view beside the port's node. */
 function useFocusPair(session: BoardSession) {
   const pair = useStore(session.store, ({ focusPair }) =>
     focusPair?.every(
@@ -105,8 +106,7 @@ function useFocusPair(session: BoardSession) {
     if (!pair) return
     session.set({ focusPair: undefined })
     if (!pair.every((id) => session.node(id))) return
-    void session.flow
-      ?.fitView({ nodes: pair.map((id) => ({ id })), maxZoom: 1, padding: PAIR_PADDING, ...viewTransition() })
-      .then(() => focusNodeElement(session, pair[1]))
+    const nodes = pair.map((id) => ({ id }))
+    void session.flow?.fitView({ nodes, maxZoom: 1, padding: PAIR_PADDING, ...viewTransition() })
   }, [session, pair])
 }

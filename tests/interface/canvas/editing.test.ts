@@ -489,7 +489,7 @@ test('with the keyboard alone, references are picked and a connected node is add
       { data: { references: [nodeRef('a')] } },
       { type: 'audio', data: { promptSource: nodeRef('b') } },
     ])
-  await page.locator('.react-flow__node-audio:focus').waitFor()
+  await page.locator('.react-flow__node-audio textarea:focus').waitFor()
 })
 
 test(
@@ -510,7 +510,8 @@ test(
     await nodeOf('hero').getByRole('button', { name: 'Use this node to create' }).click()
     await page.getByRole('menuitem', { name: 'Image' }).click()
     const second = page.locator('.react-flow__node-image:not([data-id="hero"])')
-    await second.getByRole('textbox').fill('The same fox, running')
+    await second.locator('textarea:focus').waitFor()
+    await page.keyboard.type('The same fox, running')
     await page.keyboard.press('Enter')
     await second.locator('.canvas-media-stage img').waitFor()
     expect(providers.paid()).toHaveLength(2)

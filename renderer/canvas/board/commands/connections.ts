@@ -104,6 +104,7 @@ export async function addFromPort(session: BoardSession, port: Port, type: Canva
     nodes: connection(withSelection([...nodes, { ...made, position }], [made.id])),
     suppressed: new Set(),
     focusPair: [port.nodeId, made.id],
+    typing: made.id,
   })
   focusSurface(session)
 }
