@@ -586,6 +586,25 @@ test('what can’t be pasted or dropped gets its sentence and changes nothing', 
   expect(await read('boards/main.json')).toBe(before)
 })
 
+test('on another board the next keys are for it, and the arrows move what was just pasted or copied', async () => {
+  const { page, nodeOf } = await openCanvasWindow(app, { nodes: [node('a', 'text', { text: 'Fox' })] })
+  await header(nodeOf('a')).click()
+  await page.keyboard.press('Control+c')
+  await page.getByRole('button', { name: 'Board: Main' }).click()
+  await page.getByText('New board').click()
+  await page.keyboard.type('Levels\n')
+  await page.getByText('This board is empty').waitFor()
+  const selected = page.locator('.react-flow__node.selected')
+  const place = () => selected.evaluate(({ style }) => style.transform)
+  for (const [count, key] of ['Control+v', 'Control+d'].entries()) {
+    await page.keyboard.press(key)
+    await expect.poll(() => page.locator('.react-flow__node').count()).toBe(count + 1)
+    const before = await place()
+    await page.keyboard.press('ArrowRight')
+    await expect.poll(place).not.toBe(before)
+  }
+})
+
 test('boards are created, renamed and deleted, and the next message names the open one and its selection', async () => {
   const { page, nodeOf, model, askAgent, read } = await openCanvasWindow(app, {
     nodes: [node('a', 'text', { text: 'Fox' })],
