@@ -10,6 +10,8 @@ import type { BoardSession } from '../state/board-session.ts'
 
 /** Around new nodes, in board units. */
 const SIGHT_MARGIN = 16
+/** The board's switcher lies over the top of the view, this far down. In pixels. */
+const SWITCHER_REACH = 44
 
 export function selectedIds(nodes: readonly EditorNode[]): Set<string> {
   return new Set(nodes.filter(({ selected }) => selected).map(({ id }) => id))
@@ -76,7 +78,7 @@ export function addNodes(
 function bringIntoSight({ flow, surface, state }: BoardSession, added: readonly EditorNode[]) {
   const frame = surface?.getBoundingClientRect()
   if (!flow || !frame?.width) return
-  const from = flow.screenToFlowPosition({ x: frame.left, y: frame.top })
+  const from = flow.screenToFlowPosition({ x: frame.left, y: frame.top + SWITCHER_REACH })
   const to = flow.screenToFlowPosition({ x: frame.right, y: frame.bottom })
   const { x, y, width, height } = boundsOf(
     added.map((node) => nodeBox(node, state.nodes, placementSize(node))),
@@ -85,8 +87,8 @@ function bringIntoSight({ flow, surface, state }: BoardSession, added: readonly 
   const down = wayIntoView([y, y + height], [from.y, to.y])
   if (right === 0 && down === 0) return
 
-  const { zoom } = flow.getViewport()
-  void flow.setCenter((from.x + to.x) / 2 + right, (from.y + to.y) / 2 + down, { zoom, ...viewTransition() })
+  const { x: left, y: top, zoom } = flow.getViewport()
+  void flow.setViewport({ x: left - right * zoom, y: top - down * zoom, zoom }, viewTransition())
 }
 
 /** How far the view must move. What doesn't fit shows its start. */
