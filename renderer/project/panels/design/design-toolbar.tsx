@@ -50,7 +50,7 @@ export function DesignToolbar({
             description: document.main ? t('canvasDoc.main') : undefined,
             radio: true,
             checked: document === shown,
-            onSelect: afterMenu(() => onChoose(document.id)),
+            onSelect: () => onChoose(document.id),
           })),
           'separator',
           { label: t('designDoc.newDocument'), onSelect: onCreate },
@@ -74,7 +74,7 @@ export function DesignToolbar({
             label,
             radio: true,
             checked: value === view,
-            onSelect: afterMenu(() => onView(value)),
+            onSelect: () => onView(value),
           })),
         ]}
       >
@@ -109,11 +109,6 @@ export function DesignToolbar({
       />
     </>
   )
-}
-
-/** A menu gives the focus back as it closes, and then the source may take it. */
-function afterMenu(act: () => void) {
-  return () => void setTimeout(act)
 }
 
 function titleOf({ title }: ListedDocument) {
