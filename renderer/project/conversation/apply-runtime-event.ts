@@ -105,8 +105,16 @@ function changeByType(state: ConversationState, event: RuntimeEvent): Conversati
     case 'project.renamed':
     case 'project.updated':
       return event.data.project.id === project?.id ? { ...state, project: event.data.project } : state
-    case 'preview.updated':
-      return project ? { ...state, project: { ...project, preview: event.data.preview } } : state
+    case 'preview.updated': {
+      if (!project) return state
+      const { error = '', knownError } = project.preview
+      const isToldOfFailure = state.notice === knownErrorText(knownError, error)
+      return {
+        ...state,
+        project: { ...project, preview: event.data.preview },
+        notice: isToldOfFailure ? undefined : state.notice, // the failed start may be mended by now
+      }
+    }
     case 'publish.started':
       return { ...state, notice: undefined } // a refused sign-in is renewed and the game published again, unasked
     case 'publish.completed':

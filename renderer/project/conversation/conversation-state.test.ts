@@ -19,7 +19,7 @@ const detail: ConversationView = {
   pendingPrompts: [],
   scheduledMessages: [],
 }
-const project = { id: 'p' } as ProjectRecord
+const project = { id: 'p', preview: { status: 'ready' } } as ProjectRecord
 const loaded = conversationStateReducer(INITIAL_CONVERSATION, { type: 'initialized', project, detail })
 
 const TIME = '2026-01-01T00:00:00.000Z'
@@ -166,6 +166,9 @@ test('a notice goes with the next event, but not with news of background work', 
   )
   const preview = { status: 'ready' }
   expect(play([['preview.updated', undefined, { preview }]], noted).notice).toBe('Careful') // a file changed
+  const failed = { status: 'error', error: 'Careful' } // the notice tells of it
+  const started: Told[] = [failed, preview].map((each) => ['preview.updated', undefined, { preview: each }])
+  expect(play(started, noted).notice).toBeUndefined()
   expect(play([['plugin.commands.running', undefined, { commands: [] }]], noted).notice).toBeUndefined()
   expect(play([['agent.completed', 't9', {}, 'other']], noted).notice).toBeUndefined()
 })
