@@ -12,7 +12,7 @@ import {
 import { DEFAULT_CONVERSATION_TITLE } from '../../shell/sidebar/conversation-title.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import type { ConversationState, ShownTurn } from '../conversation/conversation-state.ts'
-import { stopFollowing } from '../window/open-window.ts'
+import { latestConversation, stopFollowing } from '../window/open-window.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { focusComposer } from './next-message.ts'
 
@@ -137,7 +137,7 @@ export async function archive(projectWindow: ProjectWindow, id: string) {
   const others = projectWindow.state.conversations.filter((each) => each.id !== id)
   projectWindow.set({ conversations: others })
   if (projectWindow.host.conversationId !== id) return
-  const [next] = others
+  const next = latestConversation(projectId, others)
   if (next) projectWindow.host.openConversation(next.id, true)
   else await startConversation(projectWindow)
 }

@@ -12,6 +12,7 @@ import { getProject } from '../../client/requests/projects.ts'
 import { getRuntimeState } from '../../client/runtime-state.ts'
 import { getWorkspaceVersion } from '../../client/workspace-versions.ts'
 import { t } from '../../i18n/translate.ts'
+import { DEFAULT_CONVERSATION_TITLE } from '../../shell/sidebar/conversation-title.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { loadConversation } from '../conversation/load-conversation.ts'
 import { ProjectEventPump } from '../conversation/project-event-pump.ts'
@@ -43,7 +44,7 @@ export async function openWindow(projectWindow: ProjectWindow, signal: AbortSign
       listed.find(({ id }) => id === wanted)?.id ??
       (wanted && recovered.get(wanted)) ??
       [...recovered.values()][0] ??
-      listed[0]?.id ??
+      latestConversation(projectId, listed)?.id ??
       (await createConversation(projectId)).id
     if (signal.aborted) return
     const { detail, project, conversations } = await loadConversation(projectId, chosen)
@@ -56,6 +57,14 @@ export async function openWindow(projectWindow: ProjectWindow, signal: AbortSign
   } catch (error) {
     if (!signal.aborted) projectWindow.dispatch({ type: 'fatal', message: errorText(error) })
   }
+}
+
+/** An empty one, begun by mistake, would hide the talk before it. */
+export function latestConversation(projectId: string, listed: readonly ConversationSummary[]) {
+  const written = composerDrafts.writtenIn(projectId)
+  const hasBegun = ({ id, title, messageCount }: ConversationSummary) =>
+    messageCount > 0 || title !== DEFAULT_CONVERSATION_TITLE || written.includes(id)
+  return listed.find(hasBegun) ?? listed[0]
 }
 
 /**
@@ -122,8 +131,8 @@ export async function switchConversation(
     if (signal.aborted) return
     if (!listed.some(({ id }) => id === conversationId)) {
       projectWindow.set({ conversations: listed })
-      const [first] = listed
-      if (first) projectWindow.host.openConversation(first.id, true)
+      const latest = latestConversation(projectId, listed)
+      if (latest) projectWindow.host.openConversation(latest.id, true)
       return
     }
     const { detail, project, conversations } = await loadConversation(projectId, conversationId)

@@ -86,7 +86,7 @@ test('a message that was stopped comes back with its files, beside what is being
 })
 
 test('typed commands do what they say, and a draft stays with its conversation', async () => {
-  const { page, prompt } = await openProjectWindow(app, { steps: [{ text: 'Done.' }] })
+  const { page, prompt, project } = await openProjectWindow(app, { steps: [{ text: 'Done.' }] })
   await prompt.fill('/later soon')
   await page.keyboard.press('Enter')
   await page.getByRole('alert').getByText('Write when to send it').waitFor()
@@ -126,6 +126,10 @@ test('typed commands do what they say, and a draft stays with its conversation',
   loaded.resolve()
   await page.locator('.turn').getByText('Done.').waitFor()
   expect(await prompt.textContent()).toBe('Half a thought, whole')
+
+  await page.goto('about:blank')
+  await page.goto(new URL(`#/projects/${project.id}`, inject('interfaceUrl')).href)
+  await expect.poll(() => prompt.textContent()).toBe('Half a thought, whole') // not the newer, empty one
 })
 
 test('what was being written in a new conversation is there after a restart', async () => {
