@@ -142,7 +142,10 @@ export async function stopGame(projectWindow: ProjectWindow) {
   }
 }
 
+/** Counted over all windows of a project, since the code panel remembers the last one. */
+let openedFiles = 0
+
 export function openWorkspaceFile(projectWindow: ProjectWindow, path: string) {
   projectWindow.host.showPanel('code')
-  projectWindow.set({ openFile: { path, id: (projectWindow.state.openFile?.id ?? 0) + 1 } })
+  projectWindow.set({ openFile: { path, id: ++openedFiles } })
 }

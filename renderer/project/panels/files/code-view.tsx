@@ -1,5 +1,6 @@
 import { useRef, useState, type CSSProperties } from 'react'
 import { t } from '../../../i18n/translate.ts'
+import { useKeptState } from '../../../ui/behavior/use-kept-state.ts'
 import { useLastWhile } from '../../../ui/behavior/use-last-while.ts'
 import { FolderOpenIcon } from '../../../ui/icons/icon-set.tsx'
 import { SearchInput } from '../../../ui/kit/fields.tsx'
@@ -45,11 +46,17 @@ export function CodeView(props: CodeViewProps) {
   const hasLoaded = useLastWhile(!loading, loading)
   const git = useGitChanges(projectId, useLastWhile(revision, loading), enabled && hasLoaded)
 
-  // The changes view lasts until the next request to open a file.
-  const [changesChosen, setChangesChosen] = useState<{ atRequest: number | undefined }>()
+  // The changes view lasts until the next request to open a file, also when an undo makes the panel anew.
+  const [changesChosen, setChangesChosen] = useKeptState<{ atRequest: number | undefined } | undefined>(
+    `code-changes:${projectId}`,
+    undefined,
+  )
   const wantsChanges = changesChosen !== undefined && changesChosen.atRequest === props.openFileRequestId
   const changes = wantsChanges && git.data?.available ? git.data : undefined
-  const [chosenChange, setChosenChange] = useState<string>()
+  const [chosenChange, setChosenChange] = useKeptState<string | undefined>(
+    `code-change:${projectId}`,
+    undefined,
+  )
   const change = changes?.changes.find(({ path }) => path === chosenChange) ?? changes?.changes[0]
   if (change && change.path !== chosenChange) setChosenChange(change.path)
 
