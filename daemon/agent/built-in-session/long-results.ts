@@ -32,8 +32,8 @@ export const shortenLongResults: ExtensionFactory = (agent) => {
     return isShortened(fitted) ? { content: fitted } : undefined
   })
   agent.on('tool_call', async ({ toolName, input }, { cwd, sessionManager }) => {
-    if (toolName !== 'write' || !('path' in input)) return
-    const file = resolve(cwd, input.path as string)
+    if (toolName !== 'write' || !('path' in input) || typeof input.path !== 'string') return
+    const file = resolve(cwd, input.path)
     if (!isSeenInPart(sessionManager.getBranch(), cwd, file) || !(await fileRevision(file))) return
     return { block: true, reason: SEEN_IN_PART }
   })
@@ -47,8 +47,8 @@ function callsAtOnce(branch: SessionEntry[]) {
 /** A later look at another part of the file doesn't change it, reading or writing all of it does. */
 function isSeenInPart(branch: SessionEntry[], cwd: string, file: string): boolean {
   const isAbout = ({ arguments: input }: ToolCall) =>
-    'path' in input
-      ? resolve(cwd, input.path as string) === file
+    typeof input.path === 'string'
+      ? resolve(cwd, input.path) === file
       : JSON.stringify(input).includes(basename(file))
   const calls = new Map<string, ToolCall>()
   let isInPart = false
