@@ -114,6 +114,10 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     this.#driver = this.#newDriver()
   }
 
+  get isAgentRunning(): boolean {
+    return this.#driver !== undefined
+  }
+
   async prompt(text: string, { images = [] }: { images?: ImageContent[] } = {}): Promise<void> {
     while (this.#run?.agent && !this.#disposal) await this.#run.done.promise
     if (this.#disposal) throw new Error('The agent session was closed')

@@ -42,6 +42,8 @@ export interface AgentSession {
   dispose(): Promise<void> | void
   /** Absent for the built-in agent. */
   readonly runtime?: string
+  /** An outside agent has a process, which may be at work of its own. The session stops it once it is idle. */
+  readonly isAgentRunning?: boolean
   readonly profileId?: string
   readonly messages: readonly AgentMessage[]
   readonly model?: Model<string>

@@ -231,10 +231,9 @@ export class AgentManager {
     conversation: StoredConversation,
     { loadSession = true } = {},
   ): Promise<AgentContextUsage | undefined> {
-    const loaded = this.#loaded(project.id, conversation.summary.id)
-    const session =
-      loaded ?? (loadSession ? (await this.#sessions.get(project, conversation)).session : undefined)
-    return session?.getContextUsage?.()
+    const key = conversationKey(project.id, conversation.summary.id)
+    if (loadSession && !this.#sessions.loaded(key)) await this.#sessions.get(project, conversation)
+    return this.#sessions.contextUsage(key)
   }
 
   async skills(project: ProjectRecord, conversation: StoredConversation): Promise<ComposerSkill[]> {

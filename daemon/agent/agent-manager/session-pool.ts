@@ -2,11 +2,11 @@ import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { conversationKey, isKeyOfProject } from '../conversation-key.ts'
 import type { StoredConversation } from '../conversations/index.ts'
 import { lacksEntries } from '../conversations/whole-writes.ts'
-import type { AgentSession, AgentSessionEvent } from './agent-session.ts'
+import type { AgentContextUsage, AgentSession, AgentSessionEvent } from './agent-session.ts'
 import type { LiveState } from './live-state.ts'
 import { AgentRefusal, ARCHIVING, CLOSING } from './refusal.ts'
 
-/** A built-in session holds its whole transcript in memory; reloading it costs one read of its file. */
+/** A session holds its whole transcript in memory; reloading it costs one read of its file. */
 const IDLE_SESSION = 15 * 60_000
 const IDLE_SWEEP = 60_000
 
@@ -42,6 +42,8 @@ export class SessionPool {
   readonly #conversationDisposals = new Map<string, Promise<void>>()
   readonly #invalidated = new Set<string>()
   readonly #runtimeRevisions = new Map<string, number>()
+  /** How full an outside agent's context was when its idle session was released. Nothing else knows. */
+  readonly #releasedUsage = new Map<string, AgentContextUsage>()
   /** Counts the session changes in progress, by conversation. */
   readonly #changes = new Map<string, number>()
   #sweep?: NodeJS.Timeout
@@ -53,6 +55,12 @@ export class SessionPool {
 
   loaded(key: string): ManagedSession | undefined {
     return this.#sessions.get(key)
+  }
+
+  /** Without a session, what an idle one left. */
+  contextUsage(key: string): AgentContextUsage | undefined {
+    const managed = this.#sessions.get(key)
+    return managed ? managed.session.getContextUsage?.() : this.#releasedUsage.get(key)
   }
 
   isLoading(key?: string): boolean {
@@ -93,6 +101,7 @@ export class SessionPool {
 
   /** Releases a conversation's session at once. Resolves after its last write. */
   release(key: string): Promise<void> {
+    this.#releasedUsage.delete(key)
     const managed = this.#sessions.get(key)
     if (!managed) return this.#conversationDisposals.get(key) ?? Promise.resolve()
 
@@ -169,10 +178,16 @@ export class SessionPool {
 
   releaseIdle(now = Date.now()) {
     for (const [key, managed] of this.#sessions) {
-      if (managed.session.runtime) continue // an outside agent stops its idle process by itself
+      if (managed.session.isAgentRunning) continue
       if (this.#isInUse(key)) managed.lastUsed = now
-      else if (now - managed.lastUsed >= IDLE_SESSION) void this.release(key)
+      else if (now - managed.lastUsed >= IDLE_SESSION) this.#releaseIdle(key, managed.session)
     }
+  }
+
+  #releaseIdle(key: string, session: AgentSession) {
+    const { limits: _limits, ...usage } = (session.runtime && session.getContextUsage?.()) || {}
+    void this.release(key)
+    if ('tokens' in usage) this.#releasedUsage.set(key, usage)
   }
 
   /** Stops every session's work; then `settled` waits for the runs to close, and the sessions are disposed of. */

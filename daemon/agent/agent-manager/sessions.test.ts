@@ -36,11 +36,15 @@ function startManager(options: Partial<AgentManagerOptions> = {}, runtime?: stri
   return { agents, sessions, send, types: () => published.map(({ type }) => type) }
 }
 
+const USAGE = { tokens: 500, contextWindow: 1000, percent: 50 }
+
 function fakeSession(runtime?: string) {
   let run = Promise.withResolvers<void>()
   const listeners = new Set<(event: AgentSessionEvent) => void>()
   const session = {
     runtime,
+    isAgentRunning: false,
+    getContextUsage: () => USAGE,
     messages: [],
     sessionManager: SessionManager.inMemory('/game'),
     prompt: vi.fn(() => (run = Promise.withResolvers<void>()).promise),
@@ -66,21 +70,24 @@ function fakeSession(runtime?: string) {
 
 const settled = () => new Promise((resolve) => setImmediate(resolve))
 
-test('a built-in session goes after fifteen idle minutes, an outside one never', async () => {
+test.each([undefined, 'codex-cli'])('the session of %s goes after fifteen idle minutes', async (runtime) => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
-  const builtIn = startManager()
-  const outside = startManager({}, 'codex-cli')
-  for (const { send, sessions } of [builtIn, outside]) {
-    const { result } = send()
-    await vi.waitFor(() => expect(sessions[0]?.prompt).toHaveBeenCalled())
-    vi.advanceTimersByTime(20 * MINUTE)
-    expect(sessions[0]?.dispose).not.toHaveBeenCalled()
-    sessions[0]?.end()
-    await result
-    vi.advanceTimersByTime(16 * MINUTE)
-  }
-  expect(builtIn.sessions[0]?.dispose).toHaveBeenCalledOnce()
-  expect(outside.sessions[0]?.dispose).not.toHaveBeenCalled()
+  const { agents, send, sessions } = startManager({}, runtime)
+  const { result } = send()
+  await vi.waitFor(() => expect(sessions[0]?.prompt).toHaveBeenCalled())
+  vi.advanceTimersByTime(20 * MINUTE)
+  expect(sessions[0]?.dispose).not.toHaveBeenCalled()
+  sessions[0]?.end()
+  await result
+
+  sessions[0]!.isAgentRunning = runtime !== undefined
+  vi.advanceTimersByTime(runtime ? 20 * MINUTE : 0)
+  expect(sessions[0]?.dispose).not.toHaveBeenCalled()
+  sessions[0]!.isAgentRunning = false
+  vi.advanceTimersByTime(16 * MINUTE)
+  expect(sessions[0]?.dispose).toHaveBeenCalledOnce()
+  const usage = await agents.contextUsage(project, conversation('talk'), { loadSession: false })
+  expect(usage).toEqual(runtime && USAGE) // a built-in agent's is computed from the conversation
 })
 
 test('a turn whose closing snapshot takes too long gets its end later', async () => {
