@@ -24,7 +24,7 @@ import { ChatPanel } from './chat/chat-panel.tsx'
 import { ChatToolbar } from './chat/chat-toolbar.tsx'
 import { useChatFollowing } from './chat/use-chat-following.ts'
 import { openConversation, startConversation } from './commands/conversation-list.ts'
-import { askAgent } from './commands/next-message.ts'
+import { askAgent, focusComposer } from './commands/next-message.ts'
 import { openWorkspaceFile } from './commands/project-actions.ts'
 import { ProjectFrame, ProjectTitleMenu } from './frame/project-frame.tsx'
 import { TopBarActions } from './frame/top-bar-actions.tsx'
@@ -239,7 +239,15 @@ function ShellWindow({
               <HostedPane workspace={workspace} nodes={nodes.plugin} />
             </ErrorBoundary>
           ) : (
-            <ProjectTitleMenu name={project ? projectName(project) : ''} menu={menu}>
+            <ProjectTitleMenu
+              name={project ? projectName(project) : ''}
+              menu={menu}
+              onHeadingFocus={({ target }) => {
+                // Who came by keys hears the name first. Who came by mouse writes at once, except on a board.
+                if (!target.matches(':focus-visible') && project?.type !== 'asset-canvas')
+                  focusComposer(projectWindow)
+              }}
+            >
               <TopBarActions onPlaySlot={setPlaySlot} />
             </ProjectTitleMenu>
           )

@@ -10,6 +10,7 @@ import { t } from '../../i18n/translate.ts'
 import { refreshModelCatalogs } from '../../widgets/models/model-catalog-store.ts'
 import '../frame/texts.ts'
 import '../texts.ts'
+import { focusComposer } from '../commands/next-message.ts'
 import { rateLimiter } from '../plugins/rate-limiter.ts'
 import { cancelServiceRequest, takeServiceRequest } from '../plugins/service-requests/index.ts'
 import { openPluginPanel } from '../plugins/window-panels.ts'
@@ -180,6 +181,7 @@ export class EventEffects {
     const isKnown = picks.some((kept) => kept.path === pick.path && kept.selector === pick.selector)
     if (!isKnown) this.#window.set({ picks: [...picks, pick].slice(-MAX_PICKS) })
     this.#window.host.showPanel('chat')
+    focusComposer(this.#window)
   }
 
   /** An answer that a later event has overtaken is dropped: it may lack what that event told. */

@@ -1,4 +1,13 @@
-import { createContext, use, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import {
+  createContext,
+  use,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type FocusEvent,
+  type ReactNode,
+} from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
@@ -106,17 +115,23 @@ interface ProjectTitleMenuProps {
   name: string
   icon?: ReactNode
   menu: readonly MenuItem[]
+  /** The heading gets the focus that the page before has dropped. */
+  onHeadingFocus?: (event: FocusEvent) => void
   status?: ReactNode
   /** The buttons at the end of the top bar. */
   children: ReactNode
 }
 
 /** The project's name with its menu. Inside a `ProjectFrame` it is portalled into the top bar. */
-export function ProjectTitleMenu({ name, icon, menu, status, children }: ProjectTitleMenuProps) {
+export function ProjectTitleMenu(props: ProjectTitleMenuProps) {
+  const { name, icon, menu, onHeadingFocus, status, children } = props
   const slots = use(SlotsContext)
   const title = (
     <>
-      <h1 className="visually-hidden">{name}</h1>
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions */}
+      <h1 className="visually-hidden" onFocus={onHeadingFocus}>
+        {name}
+      </h1>
       <PopoverMenu
         items={menu}
         placement="bottom-start"
