@@ -14,7 +14,7 @@ import { CheckIcon, ChevronRightIcon } from '../icons/icon-set.tsx'
 import { classes } from '../kit/classes.ts'
 import { SearchInput } from '../kit/fields.tsx'
 import '../kit/texts.ts'
-import { focusRestorer } from './modal-focus.ts'
+import { focusRestorer, openModals } from './modal-focus.ts'
 import type { ElementRef, Placement } from './placement.ts'
 import { Popover } from './popover.tsx'
 import { useFocusReturn } from './use-focus-return.ts'
@@ -56,6 +56,8 @@ interface Submenu {
 
 /** How long an open submenu waits for a pointer that crosses other items on its way there. */
 const SUBMENU_GRACE = 200
+/** A screen reader is silent about a dialog when the menu that opened it goes earlier. The dialog lies above it. */
+const TIME_TO_READ_DIALOG = 100
 
 export function MenuList({ items, onClose, label, takesFocus = true, opener }: MenuListProps) {
   const menu = useRef<HTMLDivElement>(null)
@@ -245,8 +247,11 @@ export function PopoverMenu({ trigger, items, label, search, placement }: Popove
   const [name, setName] = useState('')
   const returnFocus = useFocusReturn(button, open)
   const closeAfterChoice = () => {
-    setOpen(false)
     returnFocus()
+    const close = () => setOpen(false)
+    const modals = openModals.length
+    // In a task of its own, once React has drawn what the choice opens.
+    setTimeout(() => (openModals.length > modals ? setTimeout(close, TIME_TO_READ_DIALOG) : close()))
   }
   return (
     <>
