@@ -10,7 +10,11 @@ const WRITING_OR_PLAYING = 'input, textarea, [contenteditable], iframe'
  */
 export function useFocusReturn(button: ElementRef, isOpen: boolean): () => void {
   return useMemo(() => {
-    if (isOpen && document.activeElement?.matches(WRITING_OR_PLAYING)) return focusRestorer()
-    return () => button.current?.focus({ preventScroll: true })
+    const restoreFocus = focusRestorer()
+    if (isOpen && document.activeElement?.matches(WRITING_OR_PLAYING)) return restoreFocus
+    return () => {
+      button.current?.focus({ preventScroll: true })
+      if (document.activeElement !== button.current) restoreFocus() // it may be the area around several buttons
+    }
   }, [button, isOpen])
 }

@@ -110,7 +110,9 @@ export abstract class BoardSession {
     Partial<Pick<EditHistory<Board>, 'record'>>
   /** What the next new node of each type starts from. */
   readonly remembered = new Map<CanvasNodeType, RememberedSettings>()
-  flow: Pick<ReactFlowInstance, 'fitView' | 'getViewport' | 'setViewport' | 'screenToFlowPosition'> | undefined
+  flow:
+    | Pick<ReactFlowInstance, 'fitView' | 'getViewport' | 'setViewport' | 'screenToFlowPosition'>
+    | undefined
   surface: HTMLElement | undefined
   /** A flush waits for it. */
   currentImport: Promise<void> | undefined
