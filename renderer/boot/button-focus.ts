@@ -4,7 +4,7 @@
  */
 export function keepFocusFromButtons() {
   const press = (event: MouseEvent) => {
-    const button = (event.target as Element).closest('button')
+    const button = (event.target as Element).closest('button, summary')
     // A list of choices needs the keys that choose, and a tab that can be dragged needs the whole press.
     if (button && !button.closest('[role="combobox"], [draggable="true"]')) event.preventDefault()
   }
