@@ -7,7 +7,7 @@ import {
   type ReactNode,
   type Ref,
 } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { moveFocusByKey } from '../behavior/arrow-keys.ts'
 import { CheckIcon, ChevronRightIcon } from '../icons/icon-set.tsx'
@@ -246,12 +246,21 @@ export function PopoverMenu({ trigger, items, label, search, placement }: Popove
   const [open, setOpen] = useState(false)
   const [name, setName] = useState('')
   const returnFocus = useFocusReturn(button, open)
+  /** Set while the menu stays below a dialog that a choice has opened. */
+  const leaving = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const show = (next: boolean) => {
+    clearTimeout(leaving.current)
+    leaving.current = undefined
+    setOpen(next)
+  }
   const closeAfterChoice = () => {
     returnFocus()
-    const close = () => setOpen(false)
     const modals = openModals.length
-    // In a task of its own, once React has drawn what the choice opens.
-    setTimeout(() => (openModals.length > modals ? setTimeout(close, TIME_TO_READ_DIALOG) : close()))
+    queueMicrotask(() => {
+      flushSync(() => {}) // draws what the choice opens
+      if (openModals.length > modals) leaving.current = setTimeout(() => show(false), TIME_TO_READ_DIALOG)
+      else show(false)
+    })
   }
   return (
     <>
@@ -259,14 +268,14 @@ export function PopoverMenu({ trigger, items, label, search, placement }: Popove
         ref: button,
         onClick: ({ currentTarget }) => {
           setName(currentTarget.ariaLabel ?? currentTarget.textContent ?? '')
-          setOpen(!open)
+          show(leaving.current !== undefined || !open)
         },
         'aria-expanded': open,
         'aria-haspopup': 'menu',
       })}
       <Popover
         open={open}
-        onClose={() => setOpen(false)}
+        onClose={() => show(false)}
         anchor={button}
         placement={placement}
         className="ui-popover-menu"
