@@ -106,22 +106,28 @@ export function lineTop(field: HTMLTextAreaElement, offset: number): number {
 /** How many letters of the source lie above the top edge of its field. */
 export function sourceAbove(field: HTMLTextAreaElement): number {
   const { left, top } = field.getBoundingClientRect()
-  const first = document.caretPositionFromPoint?.(left + 1, top + 1)
-  if (first?.offsetNode === field) return first.offset
-  return Math.round((field.scrollTop / field.scrollHeight) * field.value.length) // something lies over it
+  const share = field.scrollTop / field.scrollHeight
+  return offsetAt(field, left + 1, top + 1) ?? Math.round(share * field.value.length)
+}
+
+/** Nothing where something lies over the field. */
+function offsetAt(field: HTMLTextAreaElement, x: number, y: number): number | undefined {
+  const position = document.caretPositionFromPoint?.(x, y)
+  return position?.offsetNode === field ? position.offset : undefined
 }
 
 function showText(field: HTMLTextAreaElement, text: string) {
-  const { value: before, selectionStart, selectionEnd, scrollTop, clientHeight } = field
+  const { value: before, selectionStart, selectionEnd, scrollTop } = field
   if (before === text) return
   // What changes above the line that one is writing or reading doesn't move it.
-  const caretTop = lineTop(field, selectionStart)
-  const isInSight = caretTop >= scrollTop && caretTop < scrollTop + clientHeight
-  const place = isInSight ? selectionStart : sourceAbove(field)
-  const top = lineTop(field, place)
+  const { left, width, bottom } = field.getBoundingClientRect()
+  const [first, last = 0] = [sourceAbove(field), offsetAt(field, left + width / 2, bottom - 1)]
+  const place = selectionStart >= first && selectionStart <= last ? selectionStart : first
+  const moved = movedOffset(before, text, place)
+  const top = moved === place ? undefined : lineTop(field, place) // takes a while in a long text
   field.value = text
   field.setSelectionRange(movedOffset(before, text, selectionStart), movedOffset(before, text, selectionEnd))
-  field.scrollTop = scrollTop + lineTop(field, movedOffset(before, text, place)) - top
+  field.scrollTop = top === undefined ? scrollTop : scrollTop + lineTop(field, moved) - top
 }
 
 /** Where a place in a text is after the text has changed around it. */
