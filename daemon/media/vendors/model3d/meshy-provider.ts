@@ -6,6 +6,7 @@ import { ANIMATION_ACTIONS_PER_REQUEST, MAX_ANIMATION_ACTIONS } from '#shared/me
 import type { Model3DBalance } from '#shared/media/model3d/model3d-catalog.ts'
 import type { AnimationAction } from '#shared/media/model3d/model3d-operations.ts'
 import type { Model3DUsageSettings } from '#shared/models/custom-models/index.ts'
+import { KeyedQueue } from '../../../core/keyed-queue.ts'
 import { MediaError, Model3DGenerationError, Model3DRequestNotSent } from '../../media-error.ts'
 import { modelFacingPositiveZ } from '../../model3d/glb/index.ts'
 import type {
@@ -39,6 +40,7 @@ export class MeshyProvider implements Model3DClient {
   #frame: ClientFrame
   /** Rig task ids by connection and character. A rig costs money, and a character is often animated again. */
   #rigs = new Map<string, string>()
+  #rigging = new KeyedQueue()
 
   constructor(options: Model3DClientOptions) {
     this.#frame = new ClientFrame(MESHY, options)
@@ -113,12 +115,22 @@ export class MeshyProvider implements Model3DClient {
     })
   }
 
-  async #rig(run: VendorRun, { model, heightMeters, forwardAxis }: Model3DAnimationInput) {
+  /** Animations of one character that begin together wait for the first one's rig. */
+  #rig(run: VendorRun, input: Model3DAnimationInput): Promise<string> {
+    const { model, heightMeters, forwardAxis } = input
     const key = createHash('sha256')
       .update(run.scope)
       .update(model)
       .update(`\0${heightMeters ?? ''}\0${forwardAxis ?? ''}`)
       .digest('hex')
+    return this.#rigging.run(key, () => this.#obtainRig(run, input, key))
+  }
+
+  async #obtainRig(
+    run: VendorRun,
+    { model, heightMeters, forwardAxis }: Model3DAnimationInput,
+    key: string,
+  ): Promise<string> {
     const endpoint = 'rigging'
     const turned = await modelFacingPositiveZ(model, forwardAxis)
     const body = { model_url: modelUrl(turned), height_meters: heightMeters }

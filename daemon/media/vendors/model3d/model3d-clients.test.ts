@@ -335,6 +335,12 @@ describe('Meshy', () => {
     expect(paid().map(([, body]) => body.action_ids?.length ?? 'rig')).toEqual(['rig', 10, 10, 5, 1])
   })
 
+  test('two animations of one character at once share its rig', async () => {
+    const { animate, paid } = await setUp('meshy')
+    await Promise.all([animate(), animate({ actionIds: [2] })])
+    expect(paid().map(([line]) => line)).toEqual(['rigging', 'animations', 'animations'])
+  })
+
   test.each<Answer>([
     404,
     { id: 'another', status: 'SUCCEEDED', expires_at: 9e15 },
