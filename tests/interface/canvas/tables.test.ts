@@ -66,7 +66,7 @@ test('a CSV is imported, edited and exported the same', async () => {
 
   const title = sheet.getByRole('textbox', { name: 'Table title' })
   await title.pressSequentially('!')
-  await undo.click() // it is disabled from now on, but has the focus
+  await undo.click() // the focus stays in the title
   await title.click()
   await page.keyboard.type('?')
   await expect.poll(() => title.inputValue()).toContain('?')
