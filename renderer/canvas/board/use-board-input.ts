@@ -10,7 +10,7 @@ import {
   readDroppedEntries,
 } from '../../widgets/composer/attachments/dropped-files.ts'
 import { isActiveCanvas, isCoveredByModal, isForCanvas } from '../flow/active-canvas.ts'
-import { isTextEntryElement, keepsKeys, undoRedoForKey } from '../flow/canvas-keys.ts'
+import { keepsKeys, undoRedoForKey } from '../flow/canvas-keys.ts'
 import { parseClipboardNodes, readClipboardNodes } from '../transfer/node-clipboard.ts'
 import { copyNodes, cutNodes, duplicateNodes, pasteNodes } from './commands/clipboard.ts'
 import { endPicking, toggleReference } from './commands/connections.ts'
@@ -38,7 +38,7 @@ export function useBoardInput(session: BoardSession, surface: HTMLElement | null
     listenToKeys(session, surface, pastePlace, listening.signal)
     listenToClipboard(session, surface, pastePlace, listening.signal)
     listenToDrops(session, surface, setDropping, listening.signal)
-    listenToTab(session, surface, listening.signal)
+    takeFocusFromTab(session, surface, listening.signal)
     return () => listening.abort()
   }, [session, surface])
   return dropping
@@ -94,14 +94,14 @@ function isTabOf(surface: HTMLElement, target: EventTarget | null) {
   return Boolean(panel && document.getElementById(panel)?.contains(surface))
 }
 
-/** Who comes by the panel's tab turns to the board, unless they are writing beside it. */
-function listenToTab(session: BoardSession, surface: HTMLElement, signal: AbortSignal) {
-  const turnToBoard = ({ target, detail }: MouseEvent) => {
-    const isByMouse = detail > 0
-    if (isByMouse && isTabOf(surface, target) && !isTextEntryElement(document.activeElement))
-      focusSurface(session)
+/** Who presses the panel's tab by mouse turns to the board. The board may be drawn only then. */
+function takeFocusFromTab(session: BoardSession, surface: HTMLElement, signal: AbortSignal) {
+  const takeFocus = () => {
+    const focused = document.activeElement
+    if (isTabOf(surface, focused) && !focused!.matches(':focus-visible')) focusSurface(session)
   }
-  window.addEventListener('click', turnToBoard, { signal })
+  takeFocus()
+  window.addEventListener('click', takeFocus, { signal })
 }
 
 function listenToKeys(
