@@ -185,18 +185,20 @@ export class ModelLimits {
 }
 
 /**
- * For a small window the framework estimates too roughly. After a compaction it mostly counts too many tokens, and needs
- * no margin. For a level's rows of numbers it counts far too few, and Ollama would cut off the start without a word.
+ * For a small window the framework estimates too roughly. After a compaction it mostly counts too many tokens, and may do
+ * without its margin. For Chinese and a level's rows of numbers it counts far too few, and Ollama would cut off the start
+ * without a word.
  */
 async function withMeasuredWindow(model: Model<string>, request: TranscriptContext): Promise<Model<string>> {
   const { contextWindow: window } = model
   if (window <= 0 || window > SMALL_WINDOW) return model
   const { usageTokens, lastUsageIndex } = await estimate(request)
-  const margin = usageTokens === 0 ? MARGIN_TOKENS : 0
   const added = request.messages.slice((lastUsageIndex ?? -1) + 1)
   const missed = added.reduce((sum, message) => sum + missedTokens(message), 0)
-  const measured = Math.max(1, Math.floor(window + margin - missed)) // with 0 the framework takes any length
-  return { ...model, contextWindow: measured }
+  // With 0 the framework takes any length.
+  const measured = { ...model, contextWindow: Math.max(1, Math.floor(window - missed)) }
+  if (usageTokens > 0 || (await hasRoom(measured, request))) return measured
+  return { ...measured, contextWindow: measured.contextWindow + MARGIN_TOKENS }
 }
 
 async function hasRoom(model: Model<string>, request: TranscriptContext) {
@@ -230,11 +232,16 @@ async function recentTokens({ agent, settingsManager }: AgentSession, window: nu
   return Math.max(recent, 1)
 }
 
-/** What the framework leaves out when it estimates a tool's result. */
+/** What the framework leaves out when it estimates a message's texts. */
 function missedTokens(message: AgentSession['messages'][number]): number {
-  if (message.role !== 'toolResult') return 0
-  const text = message.content.map((block) => (block.type === 'text' ? block.text : '')).join('')
-  return tokensOf(text) - text.length / CHARS_PER_TOKEN
+  if (!('content' in message)) return 0
+  const { content } = message
+  const texts = typeof content === 'string' ? [content] : content.map(textOf)
+  return texts.reduce((sum, text) => sum + tokensOf(text) - text.length / CHARS_PER_TOKEN, 0)
+}
+
+function textOf(block: { type: string; text?: string; arguments?: object }) {
+  return block.type === 'toolCall' ? JSON.stringify(block.arguments) : (block.text ?? '')
 }
 
 /** The longest request of the current context that the model has answered. */

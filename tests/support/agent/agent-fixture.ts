@@ -21,7 +21,7 @@ export interface FixtureOptions {
   server?: ScriptedModelOptions
   manager?: Partial<AgentManagerOptions>
   session?: Partial<BuiltInSessionSetup>
-  model?: { id: string; api?: string; baseUrl?: string; compat?: object }
+  model?: { id: string; api?: string; baseUrl?: string; maxTokens?: number; compat?: object }
 }
 
 /** A session that joins nothing but the agent framework. */
