@@ -2,9 +2,9 @@
 export const LONGEST_WAIT_MS = 10 * 60_000
 
 const UNITS: Record<string, number> = { ms: 1, s: 1000, m: 60_000, h: 3_600_000 }
-/** "Please try again in 1m3.5s", "Please retry after 20 seconds", and Google's `"retryDelay": "59s"`. */
+/** "Please try again in 1m3.5s", "Please retry after 20 seconds", "(reset after 40s)", and Google's `"retryDelay": "59s"`. */
 const WAIT_IN_TEXT =
-  /(?:(?:try again|retry) (?:in|after) |"retryDelay":\s*")((?:\d+(?:\.\d+)?\s*(?:ms|[hms])[a-z]*\s*)+)/i
+  /(?:(?:(?:try again|retry) (?:in|after)|reset after) |"retryDelay":\s*")((?:\d+(?:\.\d+)?\s*(?:ms|[hms])[a-z]*\s*)+)/i
 
 /** How long a provider that refused a request asks us to wait, as far as it says so. */
 export function requestedWait(headers: Headers, text: string): number | undefined {

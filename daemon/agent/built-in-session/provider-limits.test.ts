@@ -66,7 +66,7 @@ const busy = (error: string): ScriptedReply => ({
 })
 
 /** As a relay words a limit of its account. */
-const usageLimit = { error: 'Usage limit reached (reset after 40s)', headers: { 'retry-after': '0.03' } }
+const usageLimit = { error: 'Usage limit reached (reset after 30ms)' }
 
 test.each<{ refusal: ScriptedReply; pauses: number[] }>([
   { refusal: limited('Slow down', { headers: { 'retry-after-ms': '30' } }), pauses: [30, 30, 30, 30, 30] },
@@ -79,7 +79,10 @@ test.each<{ refusal: ScriptedReply; pauses: number[] }>([
   { refusal: cerebras('minute'), pauses: [1, 2, 4, 8, 16] },
   { refusal: { status: 503, headers: { 'retry-after': '0.03' } }, pauses: [30, 30, 30, 30, 30] },
   { refusal: { status: 503 }, pauses: [1, 2, 4] },
-  { refusal: { status: 503, ...usageLimit }, pauses: [30, 30, 30, 30, 30] },
+  {
+    refusal: { status: 503, ...usageLimit, headers: { 'retry-after': '0.03' } },
+    pauses: [30, 30, 30, 30, 30],
+  },
   { refusal: { status: 429, ...usageLimit }, pauses: [30, 30, 30, 30, 30] },
   {
     refusal: {
