@@ -185,20 +185,23 @@ export class ModelLimits {
 }
 
 /**
- * For a small window the framework estimates too roughly. After a compaction it mostly counts too many tokens, and may do
- * without its margin. For Chinese and a level's rows of numbers it counts far too few, and Ollama would cut off the start
- * without a word.
+ * For a small window the framework estimates too roughly. For Chinese and a level's rows of numbers it counts far too few
+ * tokens, and Ollama would cut off the start without a word.
  */
 async function withMeasuredWindow(model: Model<string>, request: TranscriptContext): Promise<Model<string>> {
   const { contextWindow: window } = model
   if (window <= 0 || window > SMALL_WINDOW) return model
   const { usageTokens, lastUsageIndex } = await estimate(request)
   const added = request.messages.slice((lastUsageIndex ?? -1) + 1)
-  const missed = added.reduce((sum, message) => sum + missedTokens(message), 0)
-  // With 0 the framework takes any length.
-  const measured = { ...model, contextWindow: Math.max(1, Math.floor(window - missed)) }
+  const without = (messages: typeof added, size: number) => {
+    const missed = messages.reduce((sum, message) => sum + missedTokens(message), 0)
+    return { ...model, contextWindow: Math.max(1, Math.floor(size - missed)) } // with 0 the framework takes any length
+  }
+  const measured = without(added, window)
   if (usageTokens > 0 || (await hasRoom(measured, request))) return measured
-  return { ...measured, contextWindow: measured.contextWindow + MARGIN_TOKENS }
+  // After a compaction all of it is estimated, mostly as too much.
+  const results = added.filter(({ role }) => role === 'toolResult')
+  return without(results, window + MARGIN_TOKENS)
 }
 
 async function hasRoom(model: Model<string>, request: TranscriptContext) {
