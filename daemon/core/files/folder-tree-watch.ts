@@ -23,6 +23,8 @@ interface Listener {
   /** Paths from the top, which itself is "". */
   changed(paths: string[]): void
   gone?(paths: string[]): void
+  /** The computer has no room for the watchers of a new folder. */
+  lost(cause: Error): void
 }
 
 /**
@@ -99,7 +101,7 @@ export class FolderTreeWatch {
     const found = new Set<string>()
     if (known) end(known)
     folder.entries.delete(name)
-    if (status) await this.#add(folder, name, status, found).catch(() => {}) // no room for more watchers
+    if (status) await this.#add(folder, name, status, found).catch((cause) => this.#listener.lost(cause))
     else if (folder === this.#top && this.#isEndOfTop(name)) earlier.push('')
     for (const each of found) changed.add(each)
     for (const each of earlier) {

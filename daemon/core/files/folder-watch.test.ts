@@ -56,8 +56,8 @@ test.each<[string, (game: string) => Promise<unknown>, heard: string[], inNew: s
   await stop()
 })
 
-/** Runs a program that gets no inotify instance. */
-const withoutInotify = (...command: string[]) =>
+/** Runs a program that gets only so much of the system's room for watches. */
+const withLimit = (limit: string, count: number, ...command: string[]) =>
   spawnSync(
     'unshare',
     [
@@ -65,19 +65,25 @@ const withoutInotify = (...command: string[]) =>
       '--map-root-user',
       'sh',
       '-c',
-      'echo 0 >/proc/sys/user/max_inotify_instances && exec "$@"',
+      `echo ${count} >/proc/sys/user/${limit} && exec "$@"`,
       'sh',
       ...command,
     ],
     { encoding: 'utf8', timeout: 30_000 },
   )
 
-test.skipIf(withoutInotify('true').status !== 0)(
-  'a watch that the computer has no room for is refused',
-  () => {
-    const script = `
+test.skipIf(withLimit('max_inotify_instances', 0, 'true').status !== 0).each([
+  ['max_inotify_instances', 0, 'refused: EMFILE'],
+  ['max_inotify_watches', 1, 'lost: ENOSPC'],
+])('a watch that the computer has no room for says so: %s is %i', async (limit, count, said) => {
+  const script = `
+    import { mkdirSync } from 'node:fs'
     import { watchFolder } from ${JSON.stringify(new URL('folder-watch.ts', import.meta.url))}
-    await watchFolder('.', [], {}).catch((error) => console.log(error.code))`
-    expect(withoutInotify(process.execPath, '--input-type=module', '-e', script).stdout).toBe('EMFILE\n')
-  },
-)
+    const say = (how) => ({ code }) => process.exit(console.log(how + ': ' + code))
+    await watchFolder('.', [], { changed() {}, lost: say('lost') }).catch(say('refused'))
+    mkdirSync('new')
+    setInterval(() => {}, 1000)`
+  const folder = await temporaryFolder()
+  const command = ['sh', '-c', 'cd "$0" && exec "$@"', folder, process.execPath]
+  expect(withLimit(limit, count, ...command, '--input-type=module', '-e', script).stdout).toBe(`${said}\n`)
+})
