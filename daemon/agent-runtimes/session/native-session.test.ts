@@ -317,6 +317,10 @@ test('an idle agent is stopped unless it has background work, and resumes its se
 
   await session.prompt('Second')
   expect(agent.turns[1]).toMatchObject({ resume: 'native-1', input: { text: 'Second' } })
+
+  const { session: unused } = open()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(unused.isAgentRunning).toBe(false)
 })
 
 test('a compaction keeps the context when it finishes, and resets it when it is stopped', async () => {

@@ -112,6 +112,7 @@ export class NativeCodingSession implements AgentSession, RecordedSession {
     this.messages = branchMessages(options.sessionManager)
     this.#context = new NativeContext(options.sessionManager, options.runtime, options.profileId)
     this.#driver = this.#newDriver()
+    this.#startIdleTimer() // a session may be opened only for an undo
   }
 
   get isAgentRunning(): boolean {
