@@ -8,5 +8,11 @@ export function keepFocusFromButtons() {
     // A list of choices needs the keys that choose, and a tab that can be dragged needs the whole press.
     if (button && !button.closest('[role="combobox"], [draggable="true"]')) event.preventDefault()
   }
-  document.addEventListener('mousedown', press, { capture: true }) // the canvas stops the event
+  const pressDisabled = (event: PointerEvent) => {
+    if ((event.target as Element).closest('button:disabled')) event.preventDefault()
+  }
+  const listen = { capture: true } // the canvas stops the event
+  document.addEventListener('mousedown', press, listen)
+  // The browser sends no `mousedown` to a disabled button, but drops the focus all the same.
+  document.addEventListener('pointerdown', pressDisabled, listen)
 }

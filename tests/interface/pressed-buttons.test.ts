@@ -22,6 +22,7 @@ test('buttons pressed while playing or writing a message leave the keys where th
   })
   const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
   await prompt.click()
+  await button('Send').click({ force: true }) // it is disabled
   await page.keyboard.type('Note')
   for (const name of ['Maximize', 'Restore', 'Hide projects', 'Show projects']) {
     await button(name).click()
