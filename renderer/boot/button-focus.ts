@@ -1,3 +1,5 @@
+import { notePresses } from '../ui/behavior/last-press.ts'
+
 /**
  * Leaves the focus where the person writes, draws or plays when they press a button by mouse. With the focus in the
  * button, the next letters would be lost, and the next Space would press it again.
@@ -15,4 +17,5 @@ export function keepFocusFromButtons() {
   document.addEventListener('mousedown', press, listen)
   // The browser sends no `mousedown` to a disabled button, but drops the focus all the same.
   document.addEventListener('pointerdown', pressDisabled, listen)
+  notePresses()
 }

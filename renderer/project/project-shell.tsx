@@ -10,6 +10,7 @@ import { useSaveBeforeNavigate } from '../navigation/pending-save.ts'
 import { useNotificationView } from '../shell/notifications/desktop-notifications.ts'
 import { ProjectRail } from '../shell/sidebar/project-rail.tsx'
 import { ErrorBoundary } from '../ui/behavior/error-boundary.tsx'
+import { isMouseInUse } from '../ui/behavior/last-press.ts'
 import { lazyPart } from '../ui/behavior/lazy-part.tsx'
 import { findPanelArea } from '../ui/dock/panel-layout.ts'
 import { ArrowDownIcon, WarningIcon } from '../ui/icons/icon-set.tsx'
@@ -242,9 +243,9 @@ function ShellWindow({
             <ProjectTitleMenu
               name={project ? projectName(project) : ''}
               menu={menu}
-              onHeadingFocus={({ target }) => {
+              onHeadingFocus={() => {
                 // Who came by keys hears the name first. Who came by mouse writes at once, except on a board.
-                if (!target.matches(':focus-visible') && project?.type !== 'asset-canvas')
+                if (isMouseInUse() && chatVisible && project?.type !== 'asset-canvas')
                   focusComposer(projectWindow)
               }}
             >

@@ -21,7 +21,9 @@ test('buttons pressed while playing or writing a message leave the keys where th
     steps: [{ calls: [{ name: 'write', args: { path: 'notes.txt', content: 'Leap' } }] }, { text: 'Noted.' }],
   })
   const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
-  await prompt.click()
+  await button('Brivalto, Home').click()
+  await page.getByRole('button', { name: /^Open brivalto-test/ }).click()
+  await page.locator('.prompt-editor:focus').waitFor()
   await button('Send').click({ force: true }) // it is disabled
   await page.keyboard.type('Note')
   for (const name of ['Maximize', 'Restore', 'Hide projects', 'Show projects']) {

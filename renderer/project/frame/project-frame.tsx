@@ -1,13 +1,4 @@
-import {
-  createContext,
-  use,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-  type FocusEvent,
-  type ReactNode,
-} from 'react'
+import { createContext, use, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { readStored, writeStored } from '../../local-storage.ts'
@@ -116,7 +107,7 @@ interface ProjectTitleMenuProps {
   icon?: ReactNode
   menu: readonly MenuItem[]
   /** The heading gets the focus that the page before has dropped. */
-  onHeadingFocus?: (event: FocusEvent) => void
+  onHeadingFocus?: () => void
   status?: ReactNode
   /** The buttons at the end of the top bar. */
   children: ReactNode
