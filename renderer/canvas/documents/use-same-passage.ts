@@ -43,8 +43,9 @@ export function useSamePassage(
 }
 
 function scrollSource(field: HTMLTextAreaElement, above: number) {
-  // The browser scrolls to the caret when the field gets the focus by a key.
-  if (field.selectionEnd === 0) field.setSelectionRange(above, above)
+  // The browser scrolls to the caret when the field gets the focus by a key. Writing goes on at the end of a line.
+  const caret = above + /\s*.*/.exec(field.value.slice(above))![0].length
+  if (field.selectionEnd === 0) field.setSelectionRange(caret, caret)
   field.scrollTop = lineTop(field, above)
 }
 

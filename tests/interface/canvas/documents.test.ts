@@ -158,8 +158,8 @@ test('the outline of a long document leads to its heading, and the source opens 
   await expect.poll(() => source.inputValue()).toContain('More rules')
   expect(await topLines()).toContain('## Step 140')
 
-  await source.press('ArrowRight') // the caret is there, too
-  expect(await topLines()).toContain('## Step 140')
+  await page.keyboard.type('!') // the caret is there, too
+  expect(await topLines()).toContain('## Step 140!\n')
   await source.click({ position: { x: 300, y: 200 } })
   await page.keyboard.type('Go on')
   await page.keyboard.press('Control+z')
