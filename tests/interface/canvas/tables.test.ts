@@ -121,6 +121,10 @@ test('whoever fills the last row goes on in a new one, and a paragraph is pasted
   await page.evaluate(`navigator.clipboard.writeText('Reach the top.\\r\\n')`)
   await press('F2', '!', 'Control+v', '?')
   await expect.poll(saved).toBe('1.1,a|b,|c,|!Reach the top.?,')
+
+  await page.evaluate(`navigator.clipboard.writeText('Jump.\\n\\n')`)
+  await press('Enter', 'Control+Home', 'Control+v')
+  await expect.poll(saved).toContain('Jump.,a|b,|c,|')
 })
 
 test('a number that can be read in two ways is asked about before anything changes', async () => {

@@ -146,6 +146,7 @@ export function TableCellEditor(props: TableCellEditorProps) {
   }
   function paste(event: ClipboardEvent) {
     const text = event.clipboardData.getData('text/plain')
+    if (!text && event.clipboardData.files.length > 0) return event.preventDefault() // a picture would empty the cell
     const isText = typing !== undefined || type === 'text'
     if (isText && !isCellBlock(text)) return // pasted like typing
     event.preventDefault()

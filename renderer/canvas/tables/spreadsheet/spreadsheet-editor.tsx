@@ -97,7 +97,9 @@ export function TableSpreadsheetEditor({ table, store }: { table: CanvasTable; s
   }
 
   function pasteCells(clipboard: DataTransfer) {
-    const text = clipboard.getData('text/plain')
+    const isCells = clipboard.types.includes(OWN_CELLS) || /<table[\s>]/i.test(clipboard.getData('text/html'))
+    const copied = clipboard.getData('text/plain')
+    const text = isCells ? copied : copied.replace(/[\r\n]+$/, '') // after a paragraph they would empty the cells below
     const { top: row, left: column } = range
     // Spreadsheet programs also copy HTML. Text alone may be a program's, with a decimal point.
     const isFromTable = clipboard.types.some((type) => type === 'text/html' || type === OWN_CELLS)
