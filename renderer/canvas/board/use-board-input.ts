@@ -10,7 +10,7 @@ import {
   readDroppedEntries,
 } from '../../widgets/composer/attachments/dropped-files.ts'
 import { isActiveCanvas, isCoveredByModal, isForCanvas } from '../flow/active-canvas.ts'
-import { keepsKeys, undoRedoForKey } from '../flow/canvas-keys.ts'
+import { isTextEntryElement, keepsKeys, undoRedoForKey } from '../flow/canvas-keys.ts'
 import { parseClipboardNodes, readClipboardNodes } from '../transfer/node-clipboard.ts'
 import { copyNodes, cutNodes, duplicateNodes, pasteNodes } from './commands/clipboard.ts'
 import { endPicking, toggleReference } from './commands/connections.ts'
@@ -94,12 +94,26 @@ function isTabOf(surface: HTMLElement, target: EventTarget | null) {
   return Boolean(panel && document.getElementById(panel)?.contains(surface))
 }
 
-/** Who presses the panel's tab by mouse turns to the board. The board may be drawn only then. */
+/**
+ * Who presses the panel's tab by mouse turns to the board, or goes on writing there: Backspace would delete the node. The
+ * board may be drawn only then.
+ */
 function takeFocusFromTab(session: BoardSession, surface: HTMLElement, signal: AbortSignal) {
+  let written: HTMLElement | undefined
   const takeFocus = () => {
     const focused = document.activeElement
-    if (isTabOf(surface, focused) && !focused!.matches(':focus-visible')) focusSurface(session)
+    if (!isTabOf(surface, focused) || focused!.matches(':focus-visible')) return
+    focusSurface(session)
+    written?.focus({ preventScroll: true })
   }
+  surface.addEventListener(
+    'focusout',
+    ({ target, relatedTarget }) => {
+      const isForTab = (relatedTarget as Element | null)?.matches('[role="tab"]')
+      written = isForTab && isTextEntryElement(target) ? (target as HTMLElement) : undefined
+    },
+    { signal },
+  )
   takeFocus()
   window.addEventListener('click', takeFocus, { signal })
 }
