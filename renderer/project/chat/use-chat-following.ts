@@ -30,10 +30,12 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
   useEffect(() => {
     if (!body || !visible) return
     moveDockNode(body, chatInput)
-    const input = watchScrollInput(body, chatInput, () => {
+    const followNearEnd = () => {
       if (distanceToEnd(body) < NEAR_END && !isTextSelected()) followingRef.current = true
       toEnd()
-    })
+      latestOnScrolled.current()
+    }
+    const input = watchScrollInput(body, chatInput, followNearEnd)
     // The browser moves the position as well, whenever what it shows changes size. Only the person leaves the end.
     let isPersonScrolling = false
     let before = body.scrollTop
@@ -53,6 +55,7 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
     }
     const selected = () => {
       if (isTextSelected()) followingRef.current = false
+      else if (!followingRef.current) followNearEnd()
     }
     const clicked = ({ target }: Event) => {
       if ((target as Element).closest(OPENERS)) followingRef.current = false
