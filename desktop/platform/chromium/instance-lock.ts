@@ -54,8 +54,8 @@ async function listens(server: Server, path: string) {
 }
 
 function refusal(folder: string, { code }: NodeJS.ErrnoException) {
-  // A start with sudo may have left it to root.
-  if (code === 'EACCES')
+  // A start with sudo may have left it to root. The system's temporary folder is nobody's own.
+  if (code === 'EACCES' && folder !== tmpdir())
     return `Your account may not write to ${folder}. To change that: sudo chown -R "$(id -un)" "${folder}"`
   // With the socket elsewhere it would start, but the browser couldn't keep its profile on such a disk either.
   return `Brivalto can’t work in ${folder}, perhaps because its disk has the format FAT or exFAT. ${ADVICE}`
