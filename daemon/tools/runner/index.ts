@@ -263,6 +263,7 @@ export class ToolRunner {
 
   /** For an order whose result is in the project. One that lacks a part stays, so that the same request adds it. */
   async endOrder(recoveryId: string): Promise<void> {
+    this.#stopped.delete(recoveryId)
     const order = await this.#orders.read(recoveryId)
     if (!order?.run?.missing) return this.#orders.remove(recoveryId)
     const { run: _run, isUnfetched: _unfetched, ...open } = order
