@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { isMouseInUse } from '../behavior/last-press.ts'
 import { TooltipBubble } from './tooltip.tsx'
 
 const TOOLTIP_DELAY = 450
@@ -107,7 +108,7 @@ function followTooltips(show: (tooltip: ShownTooltip | undefined) => void): () =
     'focusin',
     ({ target }) => {
       const element = tooltipTarget(target)
-      if (element && element === target && element.matches(':focus-visible')) arm(element, 0)
+      if (element && element === target && !isMouseInUse()) arm(element, 0)
     },
     options,
   )
