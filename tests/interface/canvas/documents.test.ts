@@ -127,6 +127,14 @@ test('the design panel outlines, quotes, references and downloads a document', a
   await page.getByRole('button', { name: 'Switch document: Plan' }).click()
   await page.getByRole('menuitem', { name: 'New document' }).click()
   await page.locator('.design-doc-panel textarea:focus').waitFor()
+
+  const prompt = page.locator('.composer [role=textbox]')
+  await prompt.click()
+  await page.getByRole('button', { name: /^Switch document/ }).click()
+  await page.getByRole('menuitemradio', { name: 'Plan' }).click()
+  await page.getByRole('button', { name: 'Switch document: Plan' }).waitFor()
+  await page.keyboard.type('Jump higher') // the message, not the document
+  expect(await prompt.textContent()).toContain('Jump higher')
 })
 
 test('the outline of a long document leads to its heading, and the source opens at the same place and back, whatever is written above', async () => {

@@ -8,6 +8,7 @@ import { t } from '../../../i18n/translate.ts'
 import { readStored, writeStored } from '../../../local-storage.ts'
 import { useCloseGuardSaver } from '../../../shell/window/close-guard.ts'
 import { RetryNotice } from '../../../shell/window/retry-notice.tsx'
+import { hasLostFocus } from '../../../ui/behavior/lost-focus.ts'
 import { useKeptState } from '../../../ui/behavior/use-kept-state.ts'
 import { DockToolbarProvider } from '../../../ui/dock/dock-toolbar.tsx'
 import { GameIcon } from '../../../ui/game-icons/game-icon.tsx'
@@ -80,7 +81,10 @@ export function DesignDocumentPanel({ projectId, documents, toolbarTarget }: Des
               shown={shown}
               view={view}
               onView={(next) => thenWrite(() => setView(next))}
-              onChoose={(id) => thenWrite(() => choose(id))}
+              onChoose={(id) => {
+                flushSync(() => choose(id))
+                if (hasLostFocus()) focusSource(panel.current) // else one looks it up while writing a message
+              }}
               onCreate={create}
               onSetMain={() => action.run(() => documents.setMain(shown.id))}
             />
