@@ -70,6 +70,8 @@ test('buttons pressed while writing on a board leave the keys where they were, a
   })
 
   await nodeOf('fox').click(HEADER)
+  await nodeOf('fox').getByRole('button', { name: 'Aspect ratio' }).click()
+  await page.getByRole('option', { name: '1:1' }).click()
   await nodeOf('fox').getByRole('button', { name: 'Generate image' }).click()
   for (const isDone of [false, true]) {
     if (isDone) await nodeOf('fox').getByRole('img', { name: 'Generated image' }).waitFor()
