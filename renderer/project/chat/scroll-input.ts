@@ -3,11 +3,18 @@ import { isFreeFocus } from '../../ui/behavior/lost-focus.ts'
 /** Scrolling begins within this time of the wheel, key or press that causes it. */
 const RESPONSE_TIME = 300
 
+interface ScrollInputOptions {
+  chat: HTMLElement
+  composer: HTMLElement
+  isAtEnd: () => boolean
+  onSettled: () => void
+}
+
 /**
  * Tells whether the person has just done something that may scroll the chat, and when that is over. Writing in the
  * composer doesn't count.
  */
-export function watchScrollInput(chat: HTMLElement, composer: HTMLElement, onSettled: () => void) {
+export function watchScrollInput({ chat, composer, isAtEnd, onSettled }: ScrollInputOptions) {
   let isRecent = false
   let isHeld = false
   let timer = 0
@@ -24,6 +31,9 @@ export function watchScrollInput(chat: HTMLElement, composer: HTMLElement, onSet
       })
     }, RESPONSE_TIME)
   }
+  const wheel = ({ deltaY }: WheelEvent) => {
+    if (deltaY < 0 || !isAtEnd()) note() // a touchpad's momentum goes on at the end
+  }
   const press = ({ target }: Event) => {
     isHeld = !composer.contains(target as Node) // the scrollbar may be held for long
   }
@@ -38,7 +48,7 @@ export function watchScrollInput(chat: HTMLElement, composer: HTMLElement, onSet
   }
   const listening = new AbortController()
   const options = { passive: true, signal: listening.signal }
-  chat.addEventListener('wheel', note, options)
+  chat.addEventListener('wheel', wheel, options)
   chat.addEventListener('pointerdown', press, options)
   window.addEventListener('pointerup', release, options)
   window.addEventListener('pointercancel', release, options) // a touch that becomes scrolling

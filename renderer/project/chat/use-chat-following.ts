@@ -35,7 +35,12 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
       toEnd()
       latestOnScrolled.current()
     }
-    const input = watchScrollInput(body, chatInput, followNearEnd)
+    const input = watchScrollInput({
+      chat: body,
+      composer: chatInput,
+      isAtEnd: () => followingRef.current,
+      onSettled: followNearEnd,
+    })
     // The browser moves the position as well, whenever what it shows changes size. Only the person leaves the end.
     let isPersonScrolling = false
     let before = body.scrollTop
