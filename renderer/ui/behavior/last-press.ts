@@ -1,9 +1,15 @@
 let isByMouse = false
 
+/** Letters tell nothing: who opens a project by mouse may write before it has loaded. */
+const MOVING_KEYS = /^(Enter|Tab|Escape| |Arrow\w+)$/
+
 /** Notes for `isMouseInUse` what the person presses. */
 export function notePresses() {
   document.addEventListener('pointerdown', () => (isByMouse = true), { capture: true })
-  document.addEventListener('keydown', () => (isByMouse = false), { capture: true })
+  const pressKey = ({ key }: KeyboardEvent) => {
+    if (MOVING_KEYS.test(key)) isByMouse = false
+  }
+  document.addEventListener('keydown', pressKey, { capture: true })
 }
 
 /**
