@@ -2,6 +2,7 @@ import type { XYPosition } from '@xyflow/react'
 import { useEffect, useState } from 'react'
 import { errorText } from '../../client/api-error.ts'
 import { t } from '../../i18n/translate.ts'
+import { hasBegunText } from '../../ui/behavior/key-presses.ts'
 import { isFreeFocus } from '../../ui/behavior/lost-focus.ts'
 import { handleClipboardFilePaste } from '../../widgets/composer/attachments/copied-files.ts'
 import {
@@ -51,9 +52,12 @@ function followPointer(session: BoardSession, surface: HTMLElement, signal: Abor
   surface.addEventListener(
     'pointerdown',
     ({ target }) => {
-      // Who writes on the board goes on there after pressing a button. Who writes elsewhere turns to the board.
+      // Who works on the board goes on there after pressing a button. Who writes elsewhere turns to the board with a node's
+      // button, but goes on writing after a look around: Backspace would delete the selected node.
       const isButton = (target as Element).closest('button, a')
-      if (isButton ? !surface.contains(document.activeElement) : !keepsKeys(target)) focusSurface(session)
+      const isLookingAround = hasBegunText() && !(target as Element).closest('.react-flow__node')
+      const staysThere = isLookingAround || surface.contains(document.activeElement)
+      if (isButton ? !staysThere : !keepsKeys(target)) focusSurface(session)
       // The browser would drag the selected text instead of a selection box.
       if ((target as Element).matches('.react-flow__pane')) getSelection()?.removeAllRanges()
     },

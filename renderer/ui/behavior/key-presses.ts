@@ -21,6 +21,12 @@ export function isEditableTarget(target: EventTarget | null): boolean {
   return target.isContentEditable || target.closest('input, textarea, select') !== null
 }
 
+/** Whether the focus is in a text with something written, so that the next keys are probably meant for it. */
+export function hasBegunText(): boolean {
+  const { activeElement: field } = document
+  return isEditableTarget(field) && Boolean((field as HTMLInputElement).value ?? field!.textContent)
+}
+
 /** Whether a dialog other than the command palette is open. */
 export function isModalOpen(): boolean {
   return document.querySelector('[aria-modal="true"]:not(.ui-command), dialog:modal') !== null

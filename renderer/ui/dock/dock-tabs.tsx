@@ -2,7 +2,7 @@ import { useRef, type DragEvent, type KeyboardEvent, type Ref, type WheelEvent }
 import { flushSync } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { indexAfterKey } from '../behavior/arrow-keys.ts'
-import { isEditableTarget } from '../behavior/key-presses.ts'
+import { hasBegunText } from '../behavior/key-presses.ts'
 import { CloseIcon } from '../icons/icon-set.tsx'
 import { classes } from '../kit/classes.ts'
 import { useContextMenu, type MenuItem } from '../overlays/menu.tsx'
@@ -120,6 +120,7 @@ function DockTab({ panel, area, active, others, controls, actions }: DockTabProp
           aria-controls={controls}
           aria-label={heading === title ? title : `${title}: ${heading}`}
           tabIndex={active ? 0 : -1}
+          // Whoever looks at a panel in the middle of a message goes on writing it.
           onMouseDown={() => (writeOn.current = hasBegunText() ? focusRestorer() : undefined)}
           onClick={({ detail }) => {
             flushSync(() => actions.activate(area, id)) // a field in the panel before it can't have the focus then
@@ -146,12 +147,6 @@ function DockTab({ panel, area, active, others, controls, actions }: DockTabProp
       {menu}
     </>
   )
-}
-
-/** Whoever looks at a panel in the middle of a message goes on writing it: a board would take Backspace as its own. */
-function hasBegunText() {
-  const { activeElement: field } = document
-  return isEditableTarget(field) && Boolean((field as HTMLInputElement).value ?? field!.textContent)
 }
 
 function tabMenu(

@@ -107,9 +107,14 @@ test('keys are for the board until something else was touched, also after a menu
   await page.evaluate('document.activeElement.blur()') // as when a question takes the place of the prompt
   await page.keyboard.press('Backspace')
   await page.getByRole('textbox', { name: 'Prompt', exact: true }).focus()
-  await page.getByRole('tab', { name: 'Canvas' }).click() // a look at the board in the middle of a message
-  await page.keyboard.press('Backspace')
-  await page.locator('.prompt-editor:focus').waitFor()
+  for (const look of [
+    page.getByRole('tab', { name: 'Canvas' }),
+    page.getByRole('button', { name: 'Select', exact: true }),
+  ]) {
+    await look.click() // in the middle of a message
+    await page.keyboard.press('Backspace')
+    await page.locator('.prompt-editor:focus').waitFor()
+  }
   expect(await nodeOf('a').count()).toBe(1)
 
   await nodeOf('a').locator('.model-selector').click()
