@@ -45,8 +45,9 @@ test('buttons pressed while playing or writing a message leave the keys where th
     const isPlayedAgain = (frame: Element | null) =>
       document.activeElement !== frame && document.activeElement!.matches('.preview-frame')
     await page.waitForFunction(isPlayedAgain, former)
-    await page.keyboard.press('Space')
-    await expect.poll(() => keys.textContent()).toBe('Space ')
+    // The game may load once more when its files are seen to have changed.
+    const play = () => page.keyboard.press('Space').then(() => keys.textContent())
+    await expect.poll(play).toContain('Space')
   }
   await page.getByText('1 file was put back.').waitFor()
 })
