@@ -21,8 +21,18 @@ const animation = (provider: string, actionIds: (number | string)[]): ToolReques
   model: { provider, id: 'connection' },
 })
 
-/** `separate` are the last stages whose results are kept when a later one is lost. */
-test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number; separate?: number }>([
+interface Row {
+  what: string
+  tool: ToolId
+  request: ToolRequest
+  stages: number
+  /** The first stage costs nothing, and may be submitted again. */
+  beginsFree?: boolean
+  /** The last stages whose results are kept when a later one is lost. */
+  separate?: number
+}
+
+test.each<Row>([
   {
     what: "Meshy's model from text",
     tool: 'image-to-3d',
@@ -41,6 +51,7 @@ test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number; se
     tool: 'animate-3d',
     request: animation('tripo', ['preset:biped:run', 'preset:biped:idle']),
     stages: 4,
+    beginsFree: true,
     separate: 2,
   },
   {
@@ -50,9 +61,9 @@ test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number; se
     stages: 1,
   },
 ])(
-  'killed around $what, a second run submits nothing twice',
+  'killed around $what, a second run pays nothing twice',
   { timeout: 180_000 },
-  async ({ tool, request, stages, separate = 1 }) => {
+  async ({ tool, request, stages, beginsFree = false, separate = 1 }) => {
     await using vendors = await startVendorServer()
     await using processes = new AsyncDisposableStack()
     const dataDirectory = await temporaryFolder()
@@ -87,8 +98,9 @@ test.each<{ what: string; tool: ToolId; request: ToolRequest; stages: number; se
     for (let stage = 1; stage <= stages; stage++) {
       const paid = vendors.paid().length + stage
       await killRun(stage, () => vendors.paid().length === paid)
-      const outcome = stage > stages - separate + 1 ? 'Saved' : UNCONFIRMED
-      expect([await run(stage), vendors.paid().length]).toEqual([outcome, paid])
+      const isFree = beginsFree && stage === 1
+      const outcome = isFree || stage > stages - separate + 1 ? 'Saved' : UNCONFIRMED
+      expect([await run(stage), vendors.paid().length]).toEqual([outcome, isFree ? paid + stages : paid])
     }
   },
 )

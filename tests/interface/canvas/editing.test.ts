@@ -119,7 +119,8 @@ test('keys are for the board until something else was touched, also after a menu
 
   await nodeOf('a').locator('.model-selector').click()
   await page.keyboard.press('Escape')
-  await nodeOf('a').locator('.model-selector:focus').waitFor() // not the prompt in the other panel
+  // Not the prompt in the other panel, nor the button, which Space would press again.
+  await page.locator('.canvas-surface:focus').waitFor()
 })
 
 test('a box selects nodes but not their edges, and a click on one of them brings its panel into view', async () => {

@@ -193,6 +193,7 @@ test('comments come in pages, have a limit, and can be deleted by their writer',
   await Promise.all([copied, page.getByRole('button', { name: 'Copy link' }).click()])
   expect(await page.evaluate('navigator.clipboard.readText()')).toBe('https://play.example/game-1/')
   await page.keyboard.press('Escape')
+  await box.blur() // the keys would go on writing there
   for (const selector of ['.community-stage:fullscreen', '.community-stage:not(:fullscreen)']) {
     await page.keyboard.press('f')
     await page.locator(selector).waitFor()
