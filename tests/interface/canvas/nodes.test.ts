@@ -35,7 +35,7 @@ test('a node is connected, renamed and set up through its own controls, whose ke
   await picture.getByRole('textbox', { name: 'Rename Image' }).fill('Hero')
   await page.keyboard.press('Enter')
   await picture.getByRole('button', { name: /^Aspect ratio/ }).click()
-  for (const key of ['ArrowDown', 'Delete', 'Enter', 'ArrowRight', 'Backspace'])
+  for (const key of ['ArrowDown', 'ArrowRight', 'Delete', 'Backspace', 'Enter'])
     await page.keyboard.press(key)
   await expect.poll(saved).toMatchObject({
     title: 'Hero',

@@ -92,7 +92,7 @@ test("a plugin's media models are listed, turned on, used, edited and restored",
   const asset = await agent.saved(await agent.call('generate_image', { prompt: 'A fox', imageModel }))
   expect(asset.bytes).toEqual(studio.files.picture)
 
-  await button('Edit Sculptor').click()
+  await button('Edit Sculptor').press('Enter') // by key, so that its place has the focus afterwards
   await page.getByLabel('Default face count').fill('700000')
   await button('Save').last().click()
   await page.getByLabel('Default face count').and(page.locator(':focus:invalid')).fill('7000')
