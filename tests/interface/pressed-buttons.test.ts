@@ -37,16 +37,15 @@ test('buttons pressed while playing or writing a message leave the keys where th
   const keys = page.frameLocator('.preview-frame').getByRole('status')
   await keys.waitFor({ state: 'attached' })
   await page.locator('.preview-frame').click()
-  await page.keyboard.press('Space')
-  await expect.poll(() => keys.textContent()).toBe('Space ')
+  // The game may load once more when its files are seen to have changed.
+  const play = () => page.keyboard.press('Space').then(() => keys.textContent())
+  await expect.poll(play).toContain('Space')
   for (const name of ['Reload the game', 'Undo']) {
     const former = await page.locator('.preview-frame').elementHandle()
     await button(name).click()
     const isPlayedAgain = (frame: Element | null) =>
       document.activeElement !== frame && document.activeElement!.matches('.preview-frame')
     await page.waitForFunction(isPlayedAgain, former)
-    // The game may load once more when its files are seen to have changed.
-    const play = () => page.keyboard.press('Space').then(() => keys.textContent())
     await expect.poll(play).toContain('Space')
   }
   await page.getByText('1 file was put back.').waitFor()
