@@ -12,9 +12,10 @@ const text = (words: string) => ({ type: 'text' as const, text: words })
 test('messages of the person in a row become one', async () => {
   const image = { type: 'image' as const, data: 'AAAA', mimeType: 'image/png' }
   const update: Message = { role: 'system', content: 'New rules', timestamp: 1 }
+  const stopped = { role: 'assistant', content: [text('Well')], stopReason: 'aborted' } as unknown as Message
   const context = normalizeContext({
     systemPrompt: 'Rules',
-    messages: [user('One'), user([image]), update, user('Two')],
+    messages: [user('One'), stopped, user([image]), update, user('Two')],
   })
   const kept = await coalesceHandoffUsers(context, true)
   expect(kept.messages.slice(1)).toEqual([user([text('One'), text('\n\n'), image]), update, user('Two')])
@@ -22,5 +23,5 @@ test('messages of the person in a row become one', async () => {
   expect(folded.messages.slice(1)).toEqual([
     user([text('One'), text('\n\n'), image, text('\n\n'), text('Two')]),
   ])
-  expect(context.messages).toHaveLength(5)
+  expect(context.messages).toHaveLength(6)
 })

@@ -1,9 +1,9 @@
 import type { Message, TranscriptContext } from '@earendil-works/pi-ai'
 
-/**
- * Merges consecutive user messages, which some APIs refuse. They arise when an outside agent's replies are replayed as
- * history.
- */
+/** The agent framework leaves out answers that ended like this. */
+const UNSENT = new Set(['aborted', 'error'])
+
+/** Merges consecutive user messages, which some APIs and many models' chat templates refuse. */
 export async function coalesceHandoffUsers(
   context: TranscriptContext,
   keepSystemUpdates: boolean,
@@ -12,6 +12,7 @@ export async function coalesceHandoffUsers(
   const folded = keepSystemUpdates ? context : collapseSystemMessages(context)
   const messages: Message[] = []
   for (const message of folded.messages) {
+    if (message.role === 'assistant' && UNSENT.has(message.stopReason)) continue
     const last = messages.at(-1)
     if (message.role !== 'user' || last?.role !== 'user') messages.push(message)
     else {

@@ -28,6 +28,8 @@ const FETCH_APIS = new Set([
   'pi-messages',
   'mistral-conversations',
 ])
+/** APIs that may refuse two user messages in a row, such as one and what the model is told with it. */
+const ALTERNATING_APIS = new Set(['openai-completions', 'mistral-conversations', 'bedrock-converse-stream'])
 /** Providers whose tool calls keep their ids when a message is repeated. */
 const ASSISTANT_PROVIDERS = new Set(['openai', 'openai-codex', 'opencode'])
 
@@ -37,14 +39,12 @@ interface Options {
   transport: OpenAISessionTransport
   /** The person's setting for a provider's Responses requests. */
   transportMode: (provider: string) => TransportMode
-  /** The conversation holds replies of an outside coding agent. */
-  hasCliHistory: boolean
 }
 
 /** Puts the image budget and the Responses transport between a session and its model provider. */
 export function installSessionImageRequests(session: Session, images: SessionImages, options: Options) {
   const { agent, settingsManager } = session
-  const { transport, transportMode, hasCliHistory } = options
+  const { transport, transportMode } = options
   const lifetime = new AbortController()
   const dispose = session.dispose.bind(session)
   session.dispose = () => {
@@ -75,10 +75,8 @@ export function installSessionImageRequests(session: Session, images: SessionIma
         prefersResponsesWebSocket(endpoint, { mode, transport: request.transport }))
     if (model.api === 'openai-responses' && !usesTransport) transport.reset()
 
-    const mergesUsers =
-      hasCliHistory && (model.api === 'openai-completions' || model.api === 'bedrock-converse-stream')
     const merged = async (messages: TranscriptContext) =>
-      mergesUsers ? coalesceHandoffUsers(messages, keepsSystemUpdates(model)) : messages
+      ALTERNATING_APIS.has(model.api) ? coalesceHandoffUsers(messages, keepsSystemUpdates(model)) : messages
     if (isDeepSeekFileModel(model)) return send(model, await merged(context), request)
 
     const resize = settingsManager.getImageAutoResize()

@@ -19,7 +19,7 @@ export function sessionRequests(options: Options): NonNullable<BuiltInSessionSet
   const { agentDirectory, transportMode } = options
   const openAIFiles = new OpenAISessionFiles(join(agentDirectory, 'openai-image-files'))
   const deepSeekFiles = new DeepSeekImageFiles(join(agentDirectory, 'deepseek-image-files'))
-  return async ({ workspacePath, file, settings, hasCliHistory }) => {
+  return async ({ workspacePath, file, settings }) => {
     const { createProviderImageReadTool } = await import('./deepseek-image-files/provider-image-read-tool.ts')
     const images = new SessionImages(file, join(agentDirectory, 'request-image-previews'))
     return {
@@ -29,7 +29,6 @@ export function sessionRequests(options: Options): NonNullable<BuiltInSessionSet
         installSessionImageRequests(session, images, {
           transport: new OpenAISessionTransport(images, openAIFiles),
           transportMode,
-          hasCliHistory,
         })
       },
     }

@@ -41,7 +41,7 @@ async function startSession({ key = 'sk-test', mode = 'auto' }: { key?: string; 
         const transport = new OpenAISessionTransport(images, files, (url, headers) =>
           createResponseSocket(openai.local(url), headers),
         )
-        const options = { transport, transportMode: () => mode, hasCliHistory: false }
+        const options = { transport, transportMode: () => mode }
         installSessionImageRequests(framework, images, options)
         sendTo(openai.local, framework)
       },
