@@ -38,7 +38,7 @@ export async function shownInstructions(
     }
   }
   const shown = await conversationInstructions((await conversations.view(project, conversation)).getBranch())
-  // The notice goes into every request after a restore, and never into the stored conversation.
+  // The agent hears of it in a message of its own, which isn't among the stored instructions.
   const notice = shown.started ? await readWorkspaceNotice(project).catch(() => undefined) : undefined
   if (notice) shown.sections.push({ name: 'restore_notice', text: notice })
   return shown

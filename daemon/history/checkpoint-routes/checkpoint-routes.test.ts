@@ -15,7 +15,7 @@ import { CHECKPOINT_UNDONE_ENTRY, type SessionEntry } from '../checkpoint-extens
 import { CheckpointStore } from '../checkpoint-store/index.ts'
 import { ProjectWrites, SHORT_WORK_MS } from '../project-writes.ts'
 import { referencedSnapshots } from '../referenced-snapshots.ts'
-import { readWorkspaceNotice, readWorkspaceVersion } from '../workspace-notice.ts'
+import { latestWorkspaceNotice, readWorkspaceNotice, readWorkspaceVersion } from '../workspace-notice.ts'
 import { registerCheckpointRoutes } from './index.ts'
 
 /** An agent's step that writes files, and its answer. */
@@ -248,6 +248,9 @@ describe('undoing a turn', () => {
     expect(await undo({ conflicts: 'keep' })).toMatchObject({
       body: { changed: ['b'], conflicts: ['a'], undone: true, kept: 1 },
     })
+    const notice = await latestWorkspaceNotice(game.project)
+    expect(await undo({ conflicts: 'overwrite', expected: [] })).toMatchObject({ status: 409 })
+    expect(await latestWorkspaceNotice(game.project)).toEqual(notice) // agents aren't told of it again
     expect(await undo({ conflicts: 'overwrite', expected: ['a'] })).toMatchObject({
       body: { changed: ['a'], conflicts: [], kept: 0 },
     })

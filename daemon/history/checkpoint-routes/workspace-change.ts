@@ -5,7 +5,7 @@ import { findProject } from '../../core/http/find-project.ts'
 import { migrateProjectLayout } from '../../projects/legacy/layout-migration.ts'
 import { CheckpointIncompleteError } from '../checkpoint-store/apply.ts'
 import { ProjectWriteError } from '../project-writes.ts'
-import { readWorkspaceNotice, writeWorkspaceNotice } from '../workspace-notice.ts'
+import { latestWorkspaceNotice, putWorkspaceNotice, writeWorkspaceNotice } from '../workspace-notice.ts'
 import { workBusy } from './history-routes.ts'
 import type { CheckpointRouteServices } from './services.ts'
 
@@ -97,9 +97,9 @@ async function run<T>(
     await announceChange(project, [...changed], context, wasInterrupted, services, afterwards)
   }
 
-  const earlier = await readWorkspaceNotice(project)
-  const keepNotice = (otherwise: string) =>
-    writeWorkspaceNotice(project, earlier ?? otherwise, writes.version(project.id))
+  const earlier = await latestWorkspaceNotice(project)
+  const keepNotice = (text: string) =>
+    putWorkspaceNotice(project, earlier ?? { id: randomUUID(), text }, writes.version(project.id))
   // A fresh version first: if the service dies now, whatever editors hold counts as stale.
   await writeWorkspaceNotice(
     project,
