@@ -39,6 +39,13 @@ export interface DriverHome {
   removeFolder(): Promise<void>
 }
 
+interface HomeOptions {
+  skillDirectories?: string[]
+  codexIdleMs?: number
+  /** Gives the private folder the name that it had before. */
+  folderId?: string
+}
+
 interface Needs {
   root: string
   settings: AgentRuntimeSettingsStore
@@ -80,14 +87,14 @@ export class AgentLauncher {
   async driverHome(
     { runtime, binaryPath, env }: ReadyTool,
     bridge: ToolBridge,
-    { skillDirectories = [], codexIdleMs }: { skillDirectories?: string[]; codexIdleMs?: number },
+    { skillDirectories = [], codexIdleMs, folderId }: HomeOptions,
   ): Promise<DriverHome> {
     const { root, bridges, drivers } = this.#needs
     const server =
       runtime === 'codex-cli'
         ? await drivers.codexServerIdentity(root, { binaryPath, env, skillDirectories })
         : undefined
-    const folder = await privateFolder(join(root, 'sessions'), runtime)
+    const folder = await privateFolder(join(root, 'sessions'), runtime, folderId)
     return {
       createDriver: (context) =>
         driverFor(drivers, runtime, {

@@ -289,20 +289,21 @@ test("a session's token calls tools only during a turn, and goes with the sessio
     },
   })
   await enable(CLAUDE)
-  const session = await service.createSession({
+  const request = {
     ...QUESTION,
     workspacePath: folder,
     sessionManager: SessionManager.inMemory(folder),
     tools: [PING],
     skillDirectories: [],
     requestUserInput: async () => ({ answers: [], cancelled: true }),
-    requestApproval: async () => 'deny',
+    requestApproval: async () => 'deny' as const,
     snapshotBeforeMessage: async () => 'a'.repeat(40),
     turnNotice: async () => undefined,
     skills: () => [],
     projectSkills: [],
     toolHooks: { before: async () => {}, after() {} },
-  })
+  }
+  const session = await service.createSession(request)
   await session.prompt('Make it jump')
   const ask = (body: unknown, given = token) => service.bridges.handleBridgeRequest(`bearer  ${given}`, body)
   const call = { id: 1, method: 'tools/call', params: { name: 'ping' } }
@@ -320,4 +321,13 @@ test("a session's token calls tools only during a turn, and goes with the sessio
   await session.dispose()
   await expect.poll(() => existsSync(drivers[0]!.context.privateDirectory)).toBe(false)
   expect((await ask(call)).status).toBe(401)
+
+  // The agent looks for the files of its Skills where they were.
+  const sessionManager = SessionManager.inMemory(folder)
+  for (const next of [request, { ...request, sessionManager }])
+    await (await service.createSession(next)).prompt('Go on')
+  const [before, again, other] = drivers.map(({ context }) => context.privateDirectory)
+  expect(again).toBe(before)
+  expect(existsSync(again!)).toBe(true)
+  expect(other).not.toBe(before)
 })
