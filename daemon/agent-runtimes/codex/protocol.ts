@@ -58,6 +58,20 @@ export function codexError(error: unknown): string {
   return codexErrorInfo === 'unauthorized' ? `Codex is not signed in: ${sentence}` : sentence
 }
 
+/** Failures of the model service that Codex names without their HTTP status. */
+const STATUS_OF_FAILURE: Record<string, number | undefined> = {
+  serverOverloaded: 503,
+  internalServerError: 500,
+}
+
+/** The HTTP status with which the model service failed, where Codex tells it. */
+export function codexErrorStatus(error: unknown): unknown {
+  const { codexErrorInfo } = asRecord(error)
+  if (typeof codexErrorInfo === 'string') return STATUS_OF_FAILURE[codexErrorInfo]
+  const [details] = Object.values(asRecord(codexErrorInfo)) // such as { httpConnectionFailed: { httpStatusCode: 503 } }
+  return asRecord(details).httpStatusCode
+}
+
 /** The error for the session, when this failure says that Codex no longer has the thread. */
 export function expiredThread(cause: unknown): NativeSessionExpiredError | undefined {
   const message = errorMessage(cause)

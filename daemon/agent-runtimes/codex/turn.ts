@@ -7,7 +7,14 @@ import { BridgeResults, textResult } from '../session/tool-mapping.ts'
 import { vendorFailure } from '../session/vendor-failure.ts'
 import { AsyncQuestions } from './async-questions.ts'
 import { earliestStart, itemCall, itemOutcome, type SubagentTitle } from './items.ts'
-import { childItemId, codexError, idOf, type Notification, type Params } from './protocol.ts'
+import {
+  childItemId,
+  codexError,
+  codexErrorStatus,
+  idOf,
+  type Notification,
+  type Params,
+} from './protocol.ts'
 import type { Subagent } from './tasks.ts'
 import { TurnUsage, usageReport } from './usage.ts'
 
@@ -191,9 +198,8 @@ export class CodexTurn {
     if (status === 'interrupted' || this.signal.aborted) return { status: 'aborted', resumable: true }
     if (status !== 'failed' && !this.#imageError) return this.#hookRefusal ?? { status: 'completed' }
     const reason = this.#imageError || codexError(error) || this.#error || 'Codex could not finish the turn'
-    return REFUSALS.has(asRecord(error).codexErrorInfo)
-      ? vendorFailure(reason)
-      : { status: 'failed', resumable: true, error: reason }
+    const failure = vendorFailure(reason, codexErrorStatus(error))
+    return REFUSALS.has(asRecord(error).codexErrorInfo) ? failure : { ...failure, resumable: true }
   }
 
   #stream(kind: 'text' | 'thinking', { itemId, delta }: Params) {

@@ -50,6 +50,9 @@ test.each([
     code: 'network_error',
   },
   { message: 'terminated: read ECONNRESET', code: 'connection_reset' },
+  { message: 'unexpected status 503 Service Unavailable: …', code: 'provider_unavailable' },
+  { message: 'stream disconnected before completion: error sending request for …', code: 'network_error' },
+  { message: 'stream disconnected before completion: …', code: 'stream_error' },
   { message: 'ENOSPC: no space left on device, write', code: 'disk_full' },
   { message: 'Something else', code: undefined },
 ])('$message $raw → $code', ({ message, raw, code }) => {

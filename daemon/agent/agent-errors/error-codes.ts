@@ -147,7 +147,11 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
     'connection_refused',
     ({ codes, causes }) => codes.includes('ECONNREFUSED') || /connection refused/i.test(causes),
   ],
-  ['network_error', ({ codes, causes }) => /CONNECT_TIMEOUT|connect ETIMEDOUT/.test(`${codes} ${causes}`)],
+  [
+    'network_error',
+    ({ codes, causes }) =>
+      /CONNECT_TIMEOUT|connect ETIMEDOUT|error sending request/.test(`${codes} ${causes}`),
+  ],
   ['timeout', ({ codes, causes }) => /TIMEOUT|ETIMEDOUT/.test(codes) || /timed? out|timeout/i.test(causes)],
   [
     'connection_reset',
@@ -159,7 +163,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
     'stream_error',
     ({ codes, causes }) =>
       codes.includes('WEBSOCKET_CLOSE_') ||
-      /stream ended|ended without finish_reason|finish_reason: network_error|response interrupted after streaming began|WebSocket closed before completion/i.test(
+      /stream ended|stream disconnected before completion|error decoding response body|ended without finish_reason|finish_reason: network_error|response interrupted after streaming began|WebSocket closed before completion/i.test(
         causes,
       ),
   ],
@@ -210,7 +214,9 @@ function mayNeedProxy({ network, endpoint = '' }: AgentErrorDiagnostics) {
 
 function leadingStatus(message: string): number | undefined {
   const [, plain, inParentheses] =
-    /^(?:API Error: )?(?:([45]\d\d)(?::|\s)|[^()\n]*\(([45]\d\d)\)\s*[:·])/.exec(message) ?? []
+    /^(?:API Error: |unexpected status )?(?:([45]\d\d)(?::|\s)|[^()\n]*\(([45]\d\d)\)\s*[:·])/.exec(
+      message,
+    ) ?? []
   const status = plain ?? inParentheses
   return status === undefined ? undefined : Number(status)
 }

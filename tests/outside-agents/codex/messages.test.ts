@@ -90,6 +90,22 @@ test("retries and errors are shown with the model service's own sentence; other 
   ])
 })
 
+test.each([
+  { message: 'At capacity', codexErrorInfo: 'serverOverloaded', shown: '503: At capacity', resumable: true },
+  {
+    message: 'Retry limit reached',
+    codexErrorInfo: { responseTooManyFailedAttempts: { httpStatusCode: 502 } },
+    shown: '502: Retry limit reached',
+    resumable: true,
+  },
+  { message: 'stream disconnected before completion: …', codexErrorInfo: 'other', resumable: true },
+  { message: 'Not a valid image', codexErrorInfo: 'other' },
+])('$message: the interface can tell whether it passes', async ({ shown, resumable, ...error }) => {
+  const { turn, outcome } = await begin()
+  turn.end('failed', { error })
+  expect(await outcome).toEqual({ status: 'failed', error: shown ?? error.message, resumable })
+})
+
 test("our tool answers Codex, and its card keeps the details that Codex doesn't get", async () => {
   const { turn, shown } = await begin()
   expect(await turn.ask('item/tool/call', { tool: 'brivalto_look', callId: 'call', arguments: {} })).toEqual({
