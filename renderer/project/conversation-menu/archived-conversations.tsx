@@ -58,7 +58,10 @@ export function ArchivedConversations(props: ArchivedConversationsProps) {
                 size="sm"
                 label={t('conversations.restoreName', { title })}
                 disabled={isBusy}
-                onClick={() => void take(id, () => restoreArchived(projectWindow, id))}
+                // The second press of a double click would restore the conversation that has moved up.
+                onClick={({ detail }) =>
+                  detail < 2 && void take(id, () => restoreArchived(projectWindow, id))
+                }
               >
                 {action.running === id && !isArmed ? <SpinnerIcon size="sm" /> : <UndoIcon size="sm" />}
               </IconButton>
