@@ -28,6 +28,8 @@ import { formatFileSize } from '../../widgets/composer/attachments/attachment-dr
 import { MentionPluginIcon } from '../../widgets/composer/editor/mention-chip.tsx'
 import { ImageGallery } from '../../widgets/media/images/image-gallery.tsx'
 import { PluginIcon } from '../../widgets/plugins/plugin-icon.tsx'
+import { askAgent } from '../commands/next-message.ts'
+import { useProjectWindow } from '../window/use-project-window.ts'
 import { shownText } from './message-source.ts'
 import { useTimelineScope } from './timeline-context.ts'
 import { UnseenImages } from './unseen-images.tsx'
@@ -50,6 +52,7 @@ export const UserInput = memo(function UserInput({
   onRevise,
   disabled,
 }: UserInputProps) {
+  const projectWindow = useProjectWindow()
   const [editing, setEditing] = useState(false)
   const editButton = useRef<HTMLButtonElement>(null)
   const { text } = shownText(item)
@@ -66,8 +69,7 @@ export const UserInput = memo(function UserInput({
       )}
       {files.length > 0 && <MessageAttachments attachments={files} />}
       {contexts.length > 0 && <ContextList contexts={contexts} />}
-      {/* Another message may have become the last one meanwhile. */}
-      {editing && onRevise ? (
+      {editing ? (
         <MessageEditor
           text={text}
           disabled={disabled}
@@ -76,7 +78,10 @@ export const UserInput = memo(function UserInput({
             editButton.current?.focus()
           }}
           onSubmit={async (draft) => {
-            if (await onRevise(item.turnId, draft)) setEditing(false)
+            // Another window's message may have become the last one meanwhile. This one can only be a new one then.
+            if (!onRevise) askAgent(projectWindow, draft)
+            else if (!(await onRevise(item.turnId, draft))) return
+            setEditing(false)
           }}
         />
       ) : (

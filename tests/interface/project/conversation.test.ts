@@ -31,7 +31,7 @@ async function openGame(options?: ScriptedModelOptions) {
     await page.keyboard.type(text)
     await page.keyboard.press('Enter')
   }
-  return { model, page, say, line }
+  return { model, page, say, line, ask: service.ask }
 }
 
 /** Passes connections on to the service, except while it is cut. */
@@ -110,8 +110,8 @@ test('the window tells which images a model has refused', async () => {
   await page.getByText('Scripted can’t see images here. The agent went on without them.').waitFor()
 })
 
-test('questions, waiting messages and a lost connection lose nothing', async () => {
-  const { model, page, say, line } = await openGame()
+test('questions, waiting messages, a lost connection and another window lose nothing', async () => {
+  const { model, page, say, line, ask } = await openGame()
   const options = ['Striped', 'Stone'].map((label) => ({ value: label, label }))
   const question = { id: 'look', prompt: 'How shall it look?', options }
   const writing = Promise.withResolvers<void>()
@@ -141,6 +141,15 @@ test('questions, waiting messages and a lost connection lose nothing', async () 
     'Make a lighthouse game',
     'Then some fog',
   ])
+
+  model.reply({ text: 'A horn sounds.' })
+  await page.locator('.user-input').last().hover()
+  await page.getByRole('button', { name: 'Edit message' }).click()
+  await ask(`${new URL(page.url()).hash.slice(1)}/turns`, { prompt: 'And a horn' })
+  await lastTurn(page).getByText('A horn sounds.').waitFor()
+  await page.keyboard.type(' at dawn')
+  await page.keyboard.press('Enter')
+  await page.locator('.chat-input').getByText('Then some fog at dawn').waitFor()
 })
 
 test('a question leaves the box to who is writing in it', async () => {
