@@ -138,6 +138,7 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   provider_not_connected: '请先连接此服务商，再启用它。',
   publish_answer_invalid: '发布服务的回应无效。请检查网络后重试。',
   publish_cancelled: '已取消发布。',
+  publish_other_account: '此游戏由 {{name}} 发布。请登录该账号后再更新。',
   publish_path_reserved: '游戏不能包含保留路径 {{path}}。请重命名此文件。',
   publish_refused: '发布服务返回了错误（HTTP {{status}}）。请稍后重试。',
   publish_running: '此项目正在发布。',

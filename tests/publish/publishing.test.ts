@@ -75,6 +75,8 @@ test('a game is published, updated, renamed and unpublished in the cloud, whose 
 
   const faults: [RegExp, Reply[], number, string][] = [
     [/^GET/, [{ status: 200, body: '<html>Sign in to the Wi-Fi' }], 502, 'it is not JSON'],
+    [/^GET/, [{ status: 404 }], 403, 'This game was published by Ada.'],
+    [/^GET/, [{ status: 404 }, { status: 500 }], 500, 'Publish service returned 500'],
     [/^GET/, ['hang up', 'hang up'], 502, 'Could not reach the publish service'],
     [/^PUT/, [{ status: 200, body: {} }], 502, 'unexpected answer'],
     [/deployments/, [{ status: 201, body: { game, deployment: {} } }], 502, 'It may be online already'],
