@@ -35,8 +35,11 @@ test('under local debug a game is published, played, liked, commented on, edited
   await setCover(service, id)
   const { page } = await app.openPage(`#/projects/${id}`, { service })
   const dialog = page.getByRole('dialog')
-  await page.getByRole('button', { name: 'Publish', exact: true }).click()
-  await page.getByRole('menuitem', { name: 'Publish to the community' }).click()
+  const openPublishDialog = async () => {
+    await page.getByRole('button', { name: 'Publish', exact: true }).click()
+    await page.getByRole('menuitem', { name: 'Publish to the community' }).click()
+  }
+  await openPublishDialog()
   await dialog.getByRole('textbox', { name: 'Name' }).fill('Leap')
   await dialog.getByRole('button', { name: 'Publish', exact: true }).click()
   await dialog.getByRole('link', { name: 'View in the community' }).click()
@@ -94,6 +97,11 @@ test('under local debug a game is published, played, liked, commented on, edited
   await unpublish.click()
   await page.getByText('0 published games · 0 views · 0 likes').waitFor()
   expect((await service.call('GET /projects'))[0]!.publication).toBeUndefined()
+
+  await page.goto(page.url().replace(/#.*/, `#/projects/${id}`))
+  await openPublishDialog()
+  expect(await dialog.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Moon Leap')
+  expect(await dialog.getByRole('textbox', { name: 'Description' }).inputValue()).toBe('Now with a moon.')
 })
 
 test('the list is filtered and paged, comes back as it was left, and shares its likes with Home', async () => {

@@ -51,6 +51,8 @@ test('under local debug a game is exported, published with a cover, and played',
   await page.keyboard.press('Control+a')
   await page.keyboard.type(' Leap ')
   await dialog.getByLabel('Description').fill('Jump over the moon.')
+  await page.keyboard.press('Escape') // to look at the game
+  await choose(page, 'Publish to the community')
   const chooser = dialog.locator('input[type=file]:enabled')
   await chooser.setInputFiles({
     name: 'broken.png',

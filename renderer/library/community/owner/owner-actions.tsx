@@ -19,6 +19,7 @@ import { EditIcon, FolderOpenIcon, MoreIcon, TrashIcon } from '../../../ui/icons
 import { IconButton } from '../../../ui/kit/button.tsx'
 import { PopoverMenu } from '../../../ui/overlays/menu.tsx'
 import { PublishDialog } from '../../../widgets/publishing/publish-dialog.tsx'
+import { forgetDetails, keepDetails, writtenDetails } from '../../../widgets/publishing/written-details.ts'
 import type { OnGameChange } from '../like-counter.tsx'
 import '../texts.ts'
 import { useTokenRequest } from '../use-community.ts'
@@ -52,6 +53,15 @@ function OwnerMenu({ game, size, accessToken, onChange, onUnpublished }: OwnerAc
     async () => (await listProjects()).find(({ publication }) => publication?.gameId === game.id) ?? null,
     { enabled: wasOpened },
   )
+  /** Keeps what the game is called there for the next time, unless it only has the project's name. */
+  const leave = () => {
+    const { title, description } = game
+    if (project) {
+      const named = title !== project.name && { title }
+      keepDetails(project.id, { ...named, description, ...writtenDetails(project.id) })
+    }
+    onUnpublished()
+  }
   const openProject = project && {
     label: t('community.openProject'),
     icon: <FolderOpenIcon />,
@@ -95,9 +105,7 @@ function OwnerMenu({ game, size, accessToken, onChange, onUnpublished }: OwnerAc
           onClose={close}
         />
       )}
-      {dialog?.name === 'unpublish' && (
-        <UnpublishDialog game={game} onUnpublished={onUnpublished} onClose={close} />
-      )}
+      {dialog?.name === 'unpublish' && <UnpublishDialog game={game} onUnpublished={leave} onClose={close} />}
       {dialog?.name === 'publish' && (
         <RepublishDialog
           game={game}
@@ -128,6 +136,7 @@ function RepublishDialog({ game, project, edited, accessToken, onChange, onClose
     const token = await requestToken()
     if (!token) return false
     const { game: published, deployment } = await publishProject(project.id, token, metadata)
+    forgetDetails(project.id)
     const next = publicationOf(published)
     const { gameId, ...fields } = next
     setPublication(next)
