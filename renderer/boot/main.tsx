@@ -6,6 +6,7 @@ import { LOCAL_DEBUG_SESSION_ACTIVE } from '../client/local-debug.ts'
 import { initRuntimeService } from '../client/runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import { pageRoute, projectRoute } from '../navigation/hash-routes.ts'
+import { dropPendingPublish, hasSignInCode } from '../project/publishing/pending-publish.ts'
 import { AuthProvider } from '../shell/account/auth-provider.tsx'
 import { pushNotificationPreferences } from '../shell/notifications/desktop-notifications.ts'
 import { startUsageAnalytics } from '../shell/usage-data/analytics.ts'
@@ -28,6 +29,7 @@ const root = document.getElementById('root')
 if (!root) throw new Error('Renderer root was not found')
 
 const keyAccepted = acceptBrowserKey() // before anything reads the address
+if (!hasSignInCode()) dropPendingPublish() // the person left the provider's page without signing in
 openStartProject()
 applyStoredLook() // before the first paint
 refuseStrayDrops()

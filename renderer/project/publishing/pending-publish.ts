@@ -11,7 +11,16 @@ export function keepPendingPublish(projectId: string, details: GameMetadata) {
 }
 
 export function dropPendingPublish() {
-  sessionStorage.removeItem(PENDING_PUBLISH_KEY)
+  try {
+    sessionStorage.removeItem(PENDING_PUBLISH_KEY)
+  } catch {
+    // A browser without storage has kept nothing.
+  }
+}
+
+/** Whether the page's address has a sign-in code. The account client removes it once it is a session. */
+export function hasSignInCode() {
+  return new URLSearchParams(location.search).has('code')
 }
 
 /** Returns this project's pending publication, once. */
@@ -20,6 +29,7 @@ export function takePendingPublish(projectId: string): GameMetadata | undefined 
   if (text === null) return undefined
   dropPendingPublish()
   const pending = parse(text)
+  if (hasSignInCode()) return undefined // it was refused, and whoever is signed in didn't ask for this
   if (!isRecord(pending) || pending.projectId !== projectId) return undefined
   const { createdAt, title, description } = pending
   const isFresh = typeof createdAt === 'number' && Date.now() - createdAt <= PENDING_PUBLISH_MAX_AGE_MS

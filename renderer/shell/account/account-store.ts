@@ -148,13 +148,12 @@ export class AccountStore {
       if (this.#desktop) {
         const returnTo = await this.#desktop.callbackUrl()
         await this.#desktop.openUrl(await client.providerUrl(provider, returnTo))
-        // The browser may have come back already.
-        if (this.#snapshot.dialog?.provider === provider)
-          this.#update({ dialog: { provider, canClose: true } })
       } else {
         const { origin, pathname, hash } = window.location
         await client.openProvider(provider, origin + pathname + hash)
       }
+      // The browser may have come back already. In a plain tab, "Back" may show this page as it was left.
+      if (this.#snapshot.dialog?.provider === provider) this.#update({ dialog: { provider, canClose: true } })
     } catch (error) {
       void this.#desktop?.cancel().catch(() => {})
       this.#update({ dialog: { error: authErrorText(error), canClose: true } })

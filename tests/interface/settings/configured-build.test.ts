@@ -1,12 +1,16 @@
 import { execFile } from 'node:child_process'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { promisify } from 'node:util'
 import sirv from 'sirv'
-import { expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { closeServer, listen } from '../../../daemon/core/http/loopback.ts'
+import { addGame } from '../../publish/games.ts'
+import { CLOUD_TOKEN, startPublishCloud } from '../../publish/publish-cloud.ts'
 import { accessibilityProblems, openInterface } from '../../support/browser.ts'
-import { temporaryFolder } from '../../support/temporary-folder.ts'
 import { startTestService } from '../../support/test-service.ts'
 import { enterDesktop, goToSettings, openSettings, sampleUsage } from './settings-window.ts'
 
@@ -18,8 +22,11 @@ const BUILD_SETTINGS = {
   VITE_ACCOUNT_KEY: 'public',
 }
 
-async function serveConfiguredBuild() {
-  const outDir = await temporaryFolder()
+let url: string
+
+beforeAll(async () => {
+  const outDir = await mkdtemp(join(tmpdir(), 'brivalto-configured-'))
+  afterAll(() => rm(outDir, { recursive: true, force: true }))
   const env = { ...process.env, ...BUILD_SETTINGS, NODE_ENV: 'production' }
   await promisify(execFile)(
     process.execPath,
@@ -27,8 +34,14 @@ async function serveConfiguredBuild() {
     { env },
   )
   const server = createServer(sirv(outDir))
-  onTestFinished(() => closeServer(server))
-  return `${await listen(server, 0)}/`
+  afterAll(() => closeServer(server))
+  url = `${await listen(server, 0)}/`
+}, 120_000)
+
+/** A session as the account service answers it. */
+function sessionOf(accessToken: string) {
+  const user = { id: 'u1', email: 'ada@example.com', user_metadata: { name: 'Ada' } }
+  return { access_token: accessToken, refresh_token: 'r1', token_type: 'bearer', expires_in: 3600, user }
 }
 
 /** The cloud's side of the account profile. It refuses the first rename as one too many. */
@@ -53,20 +66,15 @@ test(
   { timeout: 120_000 },
   async () => {
     const { url: CLOUD_API_URL, renames } = await serveProfile()
-    const [url, service] = await Promise.all([
-      serveConfiguredBuild(),
-      startTestService({ environment: { CLOUD_API_URL } }),
-    ])
+    const service = await startTestService({ environment: { CLOUD_API_URL } })
     await using app = await openInterface(url)
     const { page } = await openSettings(app, 'account', { service })
     const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
-    const user = { id: 'u1', email: 'ada@example.com', user_metadata: { name: 'Ada' } }
-    const session = { access_token: 'a1', refresh_token: 'r1', token_type: 'bearer', expires_in: 3600, user }
-    await page.route('https://auth.test/**', (route) => route.fulfill({ json: session }))
+    await page.route('https://auth.test/**', (route) => route.fulfill({ json: sessionOf('a1') }))
     await page.route('**/api/usage', (route) => route.fulfill({ json: sampleUsage() }))
 
     await press('Sign in')
-    await page.getByLabel('Email').fill(user.email)
+    await page.getByLabel('Email').fill('ada@example.com')
     await press('Send a code')
     await page.getByLabel('Code').fill('123456')
     await page.keyboard.press('Enter')
@@ -123,3 +131,66 @@ test(
     await page.getByText('Not signed in').waitFor()
   },
 )
+
+test('in a plain tab, what waits for a sign-in is published only when the person comes back signed in', async () => {
+  const cloud = await startPublishCloud()
+  const service = await startTestService({ environment: { CLOUD_API_URL: cloud.url } })
+  await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+  await using app = await openInterface(url)
+  const openGame = async () => {
+    const { id } = await addGame(service)
+    const { page } = await app.openPage(`#/projects/${id}`, { service })
+    const provider = { status: 200, body: 'GitHub' }
+    await page.route('https://auth.test/**', (route) =>
+      route.fulfill(
+        route.request().url().includes('/authorize') ? provider : { json: sessionOf(CLOUD_TOKEN) },
+      ),
+    )
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+    const openDialog = async () => {
+      await press('Publish')
+      await page.getByRole('menuitem', { name: 'Publish to the community' }).click()
+      await page.getByRole('dialog', { name: 'Publish game' }).waitFor()
+    }
+    return { page, provider, press, openDialog }
+  }
+
+  const { page, provider, press, openDialog } = await openGame()
+  await openDialog()
+  await press('Publish')
+  provider.status = 204 // the page stays, as it does after "Back" from the browser's cache
+  await press('Sign in with GitHub')
+  const signIn = page.getByRole('dialog', { name: 'Sign in to Brivalto' })
+  await signIn.getByRole('button', { name: 'Close', disabled: false }).waitFor()
+  await page.mouse.click(5, 5)
+  expect(await signIn.count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await signIn.waitFor({ state: 'detached' })
+
+  await press('Publish')
+  provider.status = 200
+  await press('Sign in with GitHub')
+  await page.waitForURL('https://auth.test/**')
+  await page.goBack()
+  await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+  await goToSettings(page, 'account')
+  await press('Sign in')
+  await page.getByLabel('Email').fill('ada@example.com')
+  await press('Send a code')
+  await page.getByLabel('Code').fill('123456')
+  await page.keyboard.press('Enter')
+  await page.getByText('Signed in as ada@example.com').waitFor()
+  await page.goBack()
+  await openDialog()
+  expect(cloud.games.size).toBe(0)
+
+  const other = await openGame()
+  await other.openDialog()
+  await other.press('Publish')
+  await other.press('Sign in with GitHub')
+  await other.page.waitForURL('https://auth.test/**')
+  const back = new URL(new URL(other.page.url()).searchParams.get('redirect_to')!)
+  back.searchParams.set('code', 'c1')
+  await other.page.goto(back.href)
+  await other.page.getByRole('dialog', { name: 'Your game is published' }).waitFor()
+})
