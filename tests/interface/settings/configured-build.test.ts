@@ -163,7 +163,7 @@ test('in a plain tab, what waits for a sign-in is published only when the person
   const signIn = page.getByRole('dialog', { name: 'Sign in to Brivalto' })
   await signIn.getByRole('button', { name: 'Close', disabled: false }).waitFor()
   await page.mouse.click(5, 5)
-  expect(await signIn.count()).toBe(1)
+  expect(await signIn.isVisible()).toBe(true)
   await page.keyboard.press('Escape')
   await signIn.waitFor({ state: 'detached' })
 
@@ -177,6 +177,8 @@ test('in a plain tab, what waits for a sign-in is published only when the person
   await press('Sign in')
   await page.getByLabel('Email').fill('ada@example.com')
   await press('Send a code')
+  await page.getByLabel('Code').waitFor()
+  await page.mouse.click(5, 5) // as one comes back from another window
   await page.getByLabel('Code').fill('123456')
   await page.keyboard.press('Enter')
   await page.getByText('Signed in as ada@example.com').waitFor()
