@@ -3,7 +3,7 @@ import { isSignInEnded } from '#shared/models/sign-in.ts'
 import { ADDRESS_MOVED } from '../../core/network/keeping-keys.ts'
 import { PAGE_ANSWERED } from '../../core/network/page-answer.ts'
 import { isPrivateAddress } from '../../core/network/private-address.ts'
-import { ANSWER_CUT, NO_ANSWER } from './missing-answer.ts'
+import { ANSWER_CUT, CUT_AT_LIMIT, NO_ANSWER } from './missing-answer.ts'
 import { isImageRefused, isWindowFull, withoutQuotes } from './model-refusals.ts'
 
 /** What a rule looks at: the message, and what the diagnostics add to it. */
@@ -57,7 +57,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ],
   ['sign_in_expired', ({ message }) => isSignInEnded(message)],
   ['answer_cut', ({ message }) => message.startsWith(ANSWER_CUT)],
-  ['no_answer', ({ message }) => message.startsWith(NO_ANSWER)],
+  ['no_answer', ({ message }) => message.startsWith(NO_ANSWER) || message.startsWith(CUT_AT_LIMIT)],
   ['page_answered', ({ message }) => message.includes(PAGE_ANSWERED) || message.includes(ADDRESS_MOVED)],
   ['message_too_long', ({ codes }) => codes.includes('MESSAGE_TOO_LONG')],
   [

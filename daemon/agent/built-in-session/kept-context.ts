@@ -1,7 +1,6 @@
 import type { Model } from '@earendil-works/pi-ai'
-import type { AgentSession, ExtensionFactory, SettingsManager } from '@earendil-works/pi-coding-agent'
+import type { AgentSession, SettingsManager } from '@earendil-works/pi-coding-agent'
 import { assistantMessageError } from '../agent-errors/index.ts'
-import type { KeptAnswer } from '../messages/message-content.ts'
 
 /** Parts of a model's context window: room for the next answer, and for the messages that a compaction keeps. */
 const ANSWER_SHARE = 1 / 4
@@ -26,19 +25,6 @@ export async function fitCompactionToModel(settings: SettingsManager) {
       keepRecentTokens: fit('keepRecentTokens', KEPT_SHARE),
     }
   }
-}
-
-/**
- * The framework takes an answer that was cut at the length limit for a failed attempt, and drops it from the context
- * even where it can't try again. With text it is an answer like any other.
- */
-export const keepCutAnswers: ExtensionFactory = (agent) => {
-  agent.on('message_end', ({ message }) => {
-    if (message.role !== 'assistant' || message.stopReason !== 'length') return
-    const hasText = message.content.some((block) => block.type === 'text' && block.text.trim())
-    if (!hasText || message.content.some(({ type }) => type === 'toolCall')) return
-    return { message: { ...message, stopReason: 'stop', isCut: true } satisfies KeptAnswer }
-  })
 }
 
 /** The error classes know this code. */

@@ -23,7 +23,7 @@ const SHARED_RETRIES = 5
 const LONGER_PAUSE = 16
 
 /** The framework compacts the conversation after errors with these words. */
-const FULL = 'exceeds the available context size'
+export const FULL = 'exceeds the available context size'
 const TOO_SMALL = "The instructions and tools alone are too long for the model's context length"
 /**
  * LM Studio's words where it names no window. llama.cpp says it when requests that run at the same time fill the window

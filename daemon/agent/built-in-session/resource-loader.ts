@@ -4,9 +4,10 @@ import { projectAgentSettings } from '../../models/project-agent-settings.ts'
 import { normalizeAssistantMessage } from '../messages/assistant-thinking.ts'
 import type { AgentFolder } from './agent-folder.ts'
 import { giveUpOnCutAnswers } from './broken-answers.ts'
+import { askForLessAfterCut } from './cut-answers.ts'
 import { literalPaths } from './file-tools.ts'
 import { introductionExtension } from './introduction.ts'
-import { fitCompactionToModel, keepCutAnswers } from './kept-context.ts'
+import { fitCompactionToModel } from './kept-context.ts'
 import { shortenLongResults } from './long-results.ts'
 import { canListSkills, projectContextFiles } from './project-resources.ts'
 import { keepPromptsCached } from './prompt-cache.ts'
@@ -67,7 +68,7 @@ function extensions(options: LoaderOptions): InlineExtension[] {
     introduction: introductionExtension,
     'openrouter-attribution': options.attribution,
     'assistant-thinking-sanitizer': assistantThinkingSanitizerExtension,
-    'cut-answers': keepCutAnswers,
+    'cut-answers': askForLessAfterCut,
     'role-order': answerBeforeUsers,
     'tool-bounds': leaveOutLargeBounds,
     'prompt-cache': keepPromptsCached,

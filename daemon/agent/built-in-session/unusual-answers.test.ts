@@ -35,6 +35,10 @@ const delta = (fields: object, more = {}) => ({
 })
 const command = { name: 'bash', arguments: '{"command":"echo one"}' }
 const called = delta({ tool_calls: [{ index: 0, id: 'a', type: 'function', function: command }] })
+const cutCall: ScriptedReply = {
+  calls: [{ name: 'write', args: { path: 'level.js', content: '0,1,0,' } }],
+  finish: 'length',
+}
 const thought = { type: 'thinking', thinking: [{ type: 'text', text: 'Hm.' }] }
 
 test.each<{ name: string; steps: ScriptedReply[]; model?: { id: string } }>([
@@ -80,6 +84,14 @@ test.each<{ name: string; steps: ScriptedReply[]; model?: { id: string } }>([
     name: 'a model that says nothing after a command',
     steps: [{ calls: [{ name: 'bash', args: { command: 'echo one' } }] }, { text: '' }, { text: 'Done.' }],
   },
+  { name: 'a call that was cut at the length limit', steps: [cutCall, { text: 'Done.' }] },
+  {
+    name: 'a call that Ollama left out, since it was cut',
+    steps: [
+      { text: 'I write it anew.', finish: 'length', usage: { input: 9, output: 999 } },
+      { text: 'Done.' },
+    ],
+  },
 ])('a turn comes to its end with $name', async ({ steps, model }) => {
   await using turns = await start(steps, model)
   expect(await turns.send('Build a level')).toBe('completed')
@@ -91,6 +103,13 @@ test.each<{ name: string; steps: ScriptedReply[]; model?: { id: string } }>([
 test('a model that keeps silent is asked twice, and the person hears of it', async () => {
   await using turns = await start([{ text: '' }, { text: '' }, { text: 'Hello.' }])
   expect(await turns.send('Hello')).toMatchObject({ code: 'no_answer' })
+  expect(await turns.send('Hello?')).toBe('completed')
+})
+
+test('a model that always writes too much is asked for less, and the person hears of it', async () => {
+  await using turns = await start([cutCall, cutCall, cutCall, cutCall, { text: 'Hello.' }])
+  expect(await turns.send('Build a level')).toMatchObject({ code: 'no_answer' })
+  expect(turns.models.requests.at(-1)!.body.messages.at(-1).content).toContain('in small parts')
   expect(await turns.send('Hello?')).toBe('completed')
 })
 

@@ -1,0 +1,66 @@
+import type { AssistantMessage } from '@earendil-works/pi-ai'
+import type { ExtensionFactory, SessionEntry } from '@earendil-works/pi-coding-agent'
+import { CUT_AT_LIMIT } from '../agent-errors/missing-answer.ts'
+import type { KeptAnswer } from '../messages/message-content.ts'
+import { lastAttempt, TRY_AGAIN } from './attempts.ts'
+import { FULL } from './model-limits.ts'
+import { tokensOf } from './without-middle.ts'
+
+const WRITE_LESS =
+  'Your answer was too long, and nothing of it arrived. Write less at once: change files in small parts.'
+/** For one message of the person. On a computer of one's own, each takes minutes. */
+const MAX_CUT_ANSWERS = 5
+
+/**
+ * The framework takes an answer that was cut at the length limit for a failed attempt, and drops it from the context
+ * even where it can't try again. With text it is an answer like any other. A cut call is lost, and Ollama doesn't even
+ * send it: the model must hear why, or it writes the same again.
+ */
+export const askForLessAfterCut: ExtensionFactory = (agent) => {
+  agent.on('message_end', ({ message }, { model, sessionManager }) => {
+    if (message.role !== 'assistant' || message.stopReason !== 'length') return
+    if (hasArrived(message))
+      return { message: { ...message, stopReason: 'stop', isCut: true } satisfies KeptAnswer }
+    const branch = sessionManager.getBranch()
+    const fail = (errorMessage: string) => ({
+      message: { ...message, stopReason: 'error' as const, errorMessage },
+    })
+    if (wasCut(lastAttempt(branch)?.answer) && hadNoRoom(message, model?.contextWindow ?? Infinity))
+      return fail(`The request ${FULL}.`) // the framework compacts the conversation
+    return fail(cutAnswers(branch) < MAX_CUT_ANSWERS ? `${CUT_AT_LIMIT} ${TRY_AGAIN}` : CUT_AT_LIMIT)
+  })
+  agent.on('context_with_system', ({ messages }, { sessionManager }) => {
+    if (!wasCut(lastAttempt(sessionManager.getBranch())?.answer)) return
+    return { messages: [...messages, { role: 'user', content: WRITE_LESS, timestamp: Date.now() }] }
+  })
+}
+
+/** Less than this isn't a call that was cut: servers count a few more tokens than arrive. */
+const MIN_CALL_TOKENS = 500
+
+/** Whether the text is what was cut. A call that was left out is known by its tokens. */
+function hasArrived({ content, usage }: AssistantMessage) {
+  let text = 0
+  let thinking = usage.reasoning ?? 0
+  for (const block of content) {
+    if (block.type === 'toolCall') return false
+    if (block.type === 'text') text += tokensOf(block.text.trim())
+    else thinking += tokensOf(block.thinking)
+  }
+  return text > 0 && usage.output - thinking - text < Math.max(text, MIN_CALL_TOKENS)
+}
+
+/** A model that thinks first may need more than was left of its window. */
+function hadNoRoom({ usage }: AssistantMessage, window: number) {
+  return usage.totalTokens > window * (3 / 4) && usage.output < window / 8
+}
+
+function cutAnswers(branch: SessionEntry[]) {
+  const messages = branch.flatMap((entry) => (entry.type === 'message' ? entry.message : []))
+  const asked = messages.findLastIndex(({ role }) => role === 'user')
+  return messages.slice(asked).filter((message) => message.role === 'assistant' && wasCut(message)).length
+}
+
+function wasCut(answer: AssistantMessage | undefined) {
+  return answer?.errorMessage?.startsWith(CUT_AT_LIMIT) ?? false
+}
