@@ -52,13 +52,23 @@ function refuseOtherAccount() {
   if (!exists) return
   // Earlier starts with sudo left this file to root, in a folder that stayed the person’s.
   const profile = join(folder, 'shell', 'window-profile', 'Default', 'Preferences')
-  try {
-    accessSync(folder, constants.W_OK)
-    if (existsSync(profile)) accessSync(profile, constants.W_OK)
-  } catch {
+  const closed = [folder, profile].find((path) => existsSync(path) && !isWritable(path))
+  if (!closed) return
+  if (statSync(closed).uid !== 0)
     fail(
-      `Your account may not write to ${folder}, perhaps because Brivalto was once started with sudo. To change that: sudo chown -R "$(id -un)" "${ROOT}" "${folder}"`,
+      `Your account may not write to ${closed}, which may be another person’s. To keep your games elsewhere, set BRIVALTO_DATA_DIR to a folder of your own.`,
     )
+  fail(
+    `Your account may not write to ${folder}, perhaps because Brivalto was once started with sudo. To change that: sudo chown -R "$(id -un)" "${ROOT}" "${folder}"`,
+  )
+}
+
+function isWritable(path) {
+  try {
+    accessSync(path, constants.W_OK)
+    return true
+  } catch {
+    return false
   }
 }
 
