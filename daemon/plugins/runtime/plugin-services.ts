@@ -166,11 +166,17 @@ export class PluginServices {
     return onInEveryProject(this.scope, id)
   }
 
-  /** The plugins that join the application itself (model providers, agents, themes), which takes no consent. */
+  /**
+   * The plugins that join the application itself (model providers, agents, themes). That takes no consent, except to the
+   * person's own, which an agent may have written and installed.
+   */
   async installed(): Promise<PluginIndexEntry[]> {
     await this.ready()
     return newestVersions(this.index).filter(
-      (entry) => this.onInEveryProject(entry.id) && isRunnable(this.grants, entry),
+      (entry) =>
+        this.onInEveryProject(entry.id) &&
+        isRunnable(this.grants, entry) &&
+        (publisherOf(entry.id) !== PERSONAL_PUBLISHER || this.grants.missing(entry).length === 0),
     )
   }
 

@@ -162,7 +162,8 @@ test('a plugin is installed from inside the workspace only', async () => {
       version: '0.1.0',
       displayName: 'Mine',
       adds,
-      isAppWide: false,
+      everyProject: false,
+      needsConsent: false,
     }),
   }
   const install = (path: string, installer = plugins) =>

@@ -23,8 +23,9 @@ export interface InstalledPlugin {
   /** In English. */
   displayName: string
   adds: PluginAdditions
-  /** The plugin is on in every project that it suits, without being turned on. */
-  isAppWide: boolean
+  /** The plugin is on in every project that it suits. */
+  everyProject: boolean
+  needsConsent: boolean
 }
 
 export interface PluginInstaller {
@@ -68,21 +69,27 @@ export function installPlugin(workspace: string, installer: PluginInstaller | un
       const problems = await installer.problems(folder)
       if (problems.length > 0) throw new Error(problems.join('\n'))
 
-      const { id, version, displayName, adds, isAppWide } = await installer.install(folder)
-      const next = isAppWide
-        ? 'It applies by itself to every project it suits.'
-        : "The person turns it on in a project's Plugins sheet, which also asks them to approve what it asks for."
+      const installed = await installer.install(folder)
+      const { id, version, displayName, adds } = installed
       return textResult(
         [
           `Created and installed ${displayName} (${id} ${version}).`,
           additionsText(adds),
-          next,
+          nextStep(installed),
           `Source: ${folder}`,
         ].join('\n'),
         { plugin: { id, displayName, sourcePath: folder } },
       )
     },
   })
+}
+
+function nextStep({ everyProject, needsConsent }: InstalledPlugin) {
+  if (!everyProject)
+    return "The person turns it on in a project's Plugins sheet, which also asks them to approve what it asks for."
+  return needsConsent
+    ? 'It applies by itself to every project it suits, once the person approves what it asks for on its page under Plugins.'
+    : 'It applies by itself to every project it suits.'
 }
 
 function additionsText(adds: PluginAdditions) {

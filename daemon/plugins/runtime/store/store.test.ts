@@ -215,6 +215,27 @@ describe('installation', () => {
     expect([await services.installed(), await services.everyProject()]).toEqual([[second], []])
   })
 
+  test("the person's own vendor is on everywhere once it may do what it asks for, unless they turned it off", async () => {
+    const { services, install } = await pluginRuntime()
+    const providers = [
+      { id: 'p', title: 'P', api: 'openai-completions', baseUrl: 'https://a.dev', models: [{ id: 'm' }] },
+    ]
+    const vendor = (id: string, manifest = {}) =>
+      install({ manifest: { id, contributes: { providers }, ...manifest } }, { consent: false })
+    const names = async () => (await services.installed()).map(({ id }) => id)
+    await vendor('acme/vendor')
+    const commands = [{ id: 'ask', title: 'Ask', run: { prompt: 'Ask' } }]
+    await vendor('personal/vendor-and-command', { contributes: { providers, commands } })
+    await vendor('personal/asks', { capabilities: { network: ['a.dev'] } })
+    await vendor('personal/vendor')
+    expect(await names()).toEqual(['personal/vendor'])
+    await services.consent('personal/asks', ['network:a.dev'])
+    expect(await names()).toEqual(['personal/asks', 'personal/vendor'])
+    await services.setEveryProject('personal/vendor', false)
+    await vendor('personal/vendor', { version: '2.0.0' })
+    expect(await names()).toEqual(['personal/asks'])
+  })
+
   test('a failure while indexing puts the earlier copy back', async () => {
     const { services, install, stored } = await pluginRuntime()
     const { root } = await install({ files: { 'a.txt': 'old' } })

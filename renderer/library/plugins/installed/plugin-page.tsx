@@ -257,15 +257,15 @@ function ProjectScope({
   const hasSessions = plugin.capabilities.includes('sessions')
   const isConnected =
     hasSessions && plugin.everyProject && plugin.grants?.allowed.includes('sessions') && !installed.safeMode
+  const hint = hasSessions ? 'pluginStore.sessionScopeHint' : 'pluginStore.scopeHint'
   return (
     <>
-      {!plugin.appOnly && (
+      {/* What no project can turn on is on everywhere, until the person turns it off in its log. */}
+      {(!plugin.appOnly || !plugin.everyProject) && (
         <div className="installed-card is-row">
           <div>
             <strong>{t('plugins.scopeEveryProject')}</strong>
-            <p className="installed-note">
-              {t(hasSessions ? 'pluginStore.sessionScopeHint' : 'pluginStore.scopeHint')}
-            </p>
+            <p className="installed-note">{t(plugin.appOnly ? 'pluginStore.scopeAllows' : hint)}</p>
           </div>
           <Switch
             label={t('plugins.everyProjectSwitch', { name: plugin.displayName })}
