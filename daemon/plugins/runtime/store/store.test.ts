@@ -196,7 +196,6 @@ describe('installation', () => {
   test('a new version replaces the old and keeps the decisions; hosts let go before files do', async () => {
     const { services, install, stored } = await pluginRuntime()
     const first = await install(ASKS, { enableEverywhere: true })
-    const reload = vi.spyOn(services.native, 'reload')
     const heard: boolean[] = []
     services.onChange(() => {
       throw new Error('A listener fails')
@@ -205,7 +204,7 @@ describe('installation', () => {
     const next = { manifest: { version: '2.0.0', capabilities: { composer: true, media: true } } }
     const second = await install(next, { consent: false })
 
-    expect([heard, reload.mock.calls]).toEqual([[true], [['acme/kit']]])
+    expect(heard).toEqual([true])
     expect(await readdir(stored('packages/acme/kit'))).toEqual(['2.0.0'])
     expect(services.grants.plugin('acme/kit')).toEqual({
       enabled: true,
