@@ -25,6 +25,8 @@ interface Listener {
   gone?(paths: string[]): void
   /** The computer has no room for the watchers of a new folder. */
   lost(cause: Error): void
+  /** Told instead for each folder without room, also at the beginning. All others are watched. */
+  unwatched?(): void
 }
 
 /**
@@ -32,7 +34,7 @@ interface Listener {
  * which begins before the folder is read: nothing is missed of what comes with a new one. Links aren't followed.
  */
 export class FolderTreeWatch {
-  /** Fails when the computer has no room for so many watchers. */
+  /** Fails when the computer has no room for so many watchers, unless `unwatched` listens. */
   readonly begun: Promise<void>
   #root: string
   #isIgnored: (path: string) => boolean
@@ -133,7 +135,9 @@ export class FolderTreeWatch {
       around.entries.set(name, folder)
       await this.#read(folder, found)
     } catch (error) {
-      if (!NOTHING_TO_WATCH.includes(String((error as NodeJS.ErrnoException).code))) throw error
+      if (NOTHING_TO_WATCH.includes(String((error as NodeJS.ErrnoException).code))) return
+      if (!this.#listener.unwatched) throw error
+      this.#listener.unwatched()
     }
   }
 

@@ -87,3 +87,22 @@ test.skipIf(withLimit('max_inotify_instances', 0, 'true').status !== 0).each([
   const command = ['sh', '-c', 'cd "$0" && exec "$@"', folder, process.execPath]
   expect(withLimit(limit, count, ...command, '--input-type=module', '-e', script).stdout).toBe(`${said}\n`)
 })
+
+test.skipIf(withLimit('max_inotify_instances', 0, 'true').status !== 0)(
+  'without room for every folder, the others are watched',
+  async () => {
+    const script = `
+    import { mkdirSync, writeFileSync } from 'node:fs'
+    import { watchFolder } from ${JSON.stringify(new URL('folder-watch.ts', import.meta.url))}
+    for (const name of ['a', 'b']) mkdirSync(name)
+    const changed = (paths) => process.exit(console.log('heard ' + paths.length))
+    await watchFolder('.', [], { changed, lost() {}, unwatched: () => console.log('unwatched') })
+    for (const name of ['a', 'b']) writeFileSync(name + '/map.js', '')
+    setInterval(() => {}, 1000)`
+    const folder = await temporaryFolder()
+    const command = ['sh', '-c', 'cd "$0" && exec "$@"', folder, process.execPath]
+    expect(withLimit('max_inotify_watches', 2, ...command, '--input-type=module', '-e', script).stdout).toBe(
+      'unwatched\nheard 1\n',
+    )
+  },
+)

@@ -10,6 +10,8 @@ export interface FolderWatchListener {
   gone?(paths: string[]): void
   /** Events were dropped, or the watch ended. */
   lost(cause: Error): void
+  /** On Linux, told instead for each folder that the computer has no room to watch. All others are watched. */
+  unwatched?(): void
 }
 
 /** Left to choose, the library looks for Watchman first: in a shell that blocks the service and is never reaped. */

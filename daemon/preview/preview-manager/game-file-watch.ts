@@ -17,6 +17,8 @@ interface Listener {
   sourceTouched(): void
   /** Called once changes have paused, with all paths since the last call. */
   sourceChanged(paths: string[]): void
+  /** One of the folders in it can't be watched. */
+  folderUnwatched(): void
   /** The folder can't be watched, or not any more. */
   ended(): void
 }
@@ -46,6 +48,7 @@ export class GameFileWatch {
       // The folder itself was moved or deleted. Another may have its place by now.
       changed: (paths) => (paths.includes('') ? end() : paths.forEach((path) => this.#changed(path))),
       lost: end,
+      unwatched: () => listener.folderUnwatched(),
     }).then((stop) => {
       this.#stop = stop
       if (this.#isClosed) this.#end()

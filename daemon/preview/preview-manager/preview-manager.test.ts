@@ -194,6 +194,15 @@ test('a game whose files cannot be watched runs, and its logs say so', async () 
   await expect.poll(() => project.preview.logs).toContain("can't be noticed")
 })
 
+test('that some folders of a game cannot be watched, its logs say once', async () => {
+  const { manager, project } = await previewOf(PAGE)
+  manager.acquire(project, 'editor:1')
+  await manager.ensureStarted(project)
+  const [, , listener] = vi.mocked(watchFolder).mock.lastCall!
+  for (let folder = 0; folder < 2; folder++) listener.unwatched!()
+  await expect.poll(() => project.preview.logs?.match(/can't be noticed/g)).toHaveLength(1)
+})
+
 test('a game whose folder was moved away shows what is in its place', async () => {
   const { manager, project, write } = await previewOf(PAGE)
   manager.acquire(project, 'editor:1')

@@ -32,6 +32,8 @@ import {
 /** How late a change of files is noticed. */
 const WATCH_DELAY = 500
 const NOT_WATCHED = "Changes to the game's files can't be noticed. Reload the game to see them.\n"
+const PARTLY_WATCHED =
+  "Changes in some of the game's folders can't be noticed. Reload the game to see them.\n"
 
 /** A later start or a stop superseded this start, or an automatic start is no longer wanted. */
 export class PreviewCancelledError extends Error {
@@ -80,6 +82,7 @@ export class ProjectPreview {
   #buildFolder: string | undefined
   #watch: GameFileWatch | undefined
   #cannotWatch = false
+  #isPartlyWatched = false
   #inputMap: GamepadKeyMap | undefined
   /** Higher than any that pages of earlier runs know, so that those in other browsers load again. */
   #pageRevision = 0
@@ -345,6 +348,7 @@ export class ProjectPreview {
       const proxy = await this.#openProxy(run, address, check)
       await this.#watch?.begun // or a page could load before a change that nobody notices
       if (this.#cannotWatch) this.#state.log(NOT_WATCHED)
+      else if (this.#isPartlyWatched) this.#state.log(PARTLY_WATCHED)
       check()
       if (program && !program.isRunning)
         throw program.error ?? new Error(program.withOutput('Preview exited before ready'))
@@ -481,6 +485,7 @@ export class ProjectPreview {
   #watchFiles(): GameFileWatch {
     const hasMissedChanges = this.#cannotWatch
     this.#cannotWatch = false
+    this.#isPartlyWatched = false
     void this.#refreshTuning() // the file may have changed while nobody watched
     const watch = new GameFileWatch(this.project.workspacePath, {
       tuningChanged: () => void this.#refreshTuning(),
@@ -490,6 +495,10 @@ export class ProjectPreview {
         this.#touchedAt = Date.now()
       },
       sourceChanged: (paths) => void this.#showChanges(paths).catch(() => {}),
+      folderUnwatched: () => {
+        if (!this.#isPartlyWatched && this.project.preview.status === 'ready') this.#state.log(PARTLY_WATCHED)
+        this.#isPartlyWatched = true
+      },
       ended: () => {
         this.#watch = undefined
         this.#cannotWatch = true
