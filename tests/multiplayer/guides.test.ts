@@ -49,12 +49,16 @@ test('bids, built by Vite, plays in host mode while its host reloads', async () 
   await build({ root, base: './', configFile: false, logLevel: 'silent' })
   const url = (await serve(join(root, 'dist'))) + PLAYTEST
 
-  const ann = await open(url)
+  const [ann, bob] = [await open(url), await open(url)]
+  await pressInLobby(bob, 'Play') // too early: he is alone in a room
+  await press(bob, 'Leave')
   await pressInLobby(ann, 'Create a private room')
   await ann.getByText('waiting').waitFor()
-  const bob = await open(`${url}&room=${(await snapshot(ann))!.room!.code}`)
-  await pressInLobby(bob, 'Play')
+  await bob.getByLabel('Room code').fill((await snapshot(ann))!.room!.code)
+  await press(bob, 'Join')
   await press(ann, 'Start')
+  await press(ann, 'Bid 2')
+  await press(ann, 'Start again')
   await press(ann, 'Bid 3')
   await ann.getByRole('button', { name: 'Bid 1', disabled: true }).waitFor()
   await ann.reload()
