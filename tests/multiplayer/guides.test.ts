@@ -158,6 +158,33 @@ test('berries, without a build, plays in an owner room: directly between pages, 
     .toEqual([annId])
 })
 
+test('of two pages of one player, only the one that plays returns to the seat after a reload', async () => {
+  const { root } = await gameWithRooms(
+    { ...examples.berries, 'frame.html': '<iframe src="index.html"></iframe>' },
+    'owner',
+    true,
+  )
+  const url = await serve(root)
+  const tab = await open(url)
+  const panel = await tab.context().newPage()
+  await panel.goto(`${url}frame.html`)
+  const framed = panel.frameLocator('iframe')
+  const reloadBoth = async () => {
+    for (const page of [panel, tab]) await page.reload({ waitUntil: 'networkidle' })
+  }
+  await pressInLobby(tab, 'Play')
+  await tab.getByText('playing').waitFor()
+  await reloadBoth()
+  await tab.getByText('playing').waitFor()
+  await framed.getByText('Press Play.').waitFor()
+
+  await press(framed, 'Play')
+  await tab.getByText('This player went on in another tab').waitFor()
+  await reloadBoth()
+  await framed.getByText('playing').waitFor()
+  await tab.getByText('Press Play.').waitFor()
+})
+
 test.each(['popup', 'frame'])(
   'clicks: a player signs in from a %s, saves, reloads and finds save and rank',
   async (way) => {

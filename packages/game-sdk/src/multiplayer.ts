@@ -1,3 +1,4 @@
+import { BrowserStore } from './browser-store.ts'
 import type { RoundResult, Rules } from './define-game.ts'
 import { DirectPeers } from './direct-peers.ts'
 import { copyJson, toRoundResult } from './engine.ts'
@@ -71,6 +72,8 @@ export class MultiplayerClient<View = unknown> {
   #rules: Rules | undefined
   #wantsPeers: boolean
   #status: ConnectionStatus = 'idle'
+  /** By game: whether the seat is this tab's, also after a reload. */
+  #hasSeat = new BrowserStore('brivalto:seat:', 'sessionStorage')
   /** Grows whenever a room is left, so that a join which was given up changes nothing later. */
   #stay = 0
   #entering: Promise<Room> | undefined
@@ -200,10 +203,14 @@ export class MultiplayerClient<View = unknown> {
   }
 
   /**
-   * After a reload: returns to the seat that is still held for this player, or gives `undefined`. An invitation to
-   * another room comes first.
+   * After a reload: returns to the seat that is still held for this player, or gives `undefined`, also when another tab
+   * has taken it. An invitation to another room comes first.
    */
   async reconnect(): Promise<Room | undefined> {
+    // Two pages of one player, such as a preview's frame and a tab, reload together whenever the game changes. The one that
+    // doesn't play must leave the seat to the other.
+    const isOwnPage = globalThis.self === globalThis.top
+    if (!(this.#hasSeat.get<boolean>(this.config.gameId) ?? isOwnPage)) return undefined
     return (
       this.#room ??
       this.#enter({ action: 'resume', code: this.invitedCode }).catch(ignoring(['seat_expired']))
@@ -213,6 +220,7 @@ export class MultiplayerClient<View = unknown> {
   /** Gives the seat up at once. Closing the page holds it for `config.reconnectSeconds` instead. */
   async leave(): Promise<void> {
     const connection = this.#connection
+    if (connection) this.#hasSeat.set(this.config.gameId, false)
     this.#reset()
     await connection?.leave()
   }
@@ -344,6 +352,7 @@ export class MultiplayerClient<View = unknown> {
     }
     if (stay !== this.#stay || !this.#room)
       throw new BrivaltoError('not_connected', 'The room was left while it was being joined.')
+    this.#hasSeat.set(this.config.gameId, true)
     return this.#room
   }
 
@@ -358,6 +367,7 @@ export class MultiplayerClient<View = unknown> {
       },
       onDrop: () => this.#setStatus('reconnecting'),
       onEnd: (error) => {
+        if (error.code === 'replaced') this.#hasSeat.set(this.config.gameId, false)
         this.#reset()
         this.#report(error)
       },
