@@ -271,6 +271,23 @@ test('what one selects or opens at the end stays there while the answer goes on'
   expect(await steps.boundingBox()).toEqual(before)
 })
 
+test('what one unfolds at the end folds up again at the same place', async () => {
+  const { model, page, say } = await openGame()
+  model.reply(game('Tide'), { text: Array.from({ length: 30 }, (_, line) => `Line ${line}`).join('\n\n') })
+  await say('Make a game')
+  await page.getByRole('button', { name: 'Send' }).waitFor()
+  const files = page.getByRole('button', { name: '1 file changed' })
+  const body = page.locator('.agent-body')
+  await expect
+    .poll(() => body.evaluate((chat) => chat.scrollHeight - chat.scrollTop - chat.clientHeight))
+    .toBeLessThan(1)
+  const { x, y } = (await files.boundingBox())!
+  for (const isOpen of [true, false, true]) {
+    await page.mouse.click(x + 20, y + 10)
+    await expect.poll(() => files.getAttribute('aria-expanded')).toBe(String(isOpen))
+  }
+})
+
 test('a failed turn says why, and can be tried again', async () => {
   const { model, page, say } = await openGame()
   model.reply({ status: 401, error: 'Bad key' })
