@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
+import type { ComposerPlugin, ComposerSkill } from '#shared/plugins/composer-capabilities.ts'
 import { toAttachmentDrafts } from './attachments/attachment-drafts.ts'
 import { ComposerDraftStore } from './drafts/composer-drafts.ts'
 import { mentionDecorations } from './editor/mention-decorations.ts'
@@ -22,6 +22,8 @@ test.each([
   { text: 'hello @go|', found: { start: 6, end: 9, trigger: '@', query: 'go' } },
   { text: 'Hello @Go| there', found: { start: 6, end: 9, trigger: '@', query: 'go' } },
   { text: 'mail@go|' },
+  { text: '看@go|', found: { start: 1, end: 4, trigger: '@', query: 'go' } },
+  { text: '售价$go|' },
   { text: 'Coins cost $5|' },
   { text: 'use $3d|', found: { start: 4, end: 7, trigger: '$', query: '3d' } },
   { text: '@Go Tools|' },
@@ -61,6 +63,11 @@ test.each([
     cursor: `with @${name} `.length,
     plugin: { name: 'godot', marketplaceId: 'acme', displayName: name },
   })
+})
+
+test('a skill is named after a blank, also in Chinese', () => {
+  const value = { name: 'jump', description: '' } as ComposerSkill
+  expect(insertMention('看@ju', { start: 1, end: 4 }, { type: 'skill', value }, []).value).toBe('看 $jump ')
 })
 
 const godot = { name: 'godot', displayName: 'Godot', marketplaceId: 'acme' }

@@ -66,7 +66,8 @@ export function insertMention(
   const plugin = suggestion.type === 'plugin' ? pluginMention(suggestion.value, plugins) : undefined
   const token = plugin ? pluginMentionToken(plugin) : `$${suggestion.value.name}`
   const after = text.slice(end)
-  const before = `${text.slice(0, start)}${token} `
+  const blank = /\S$/.test(text.slice(0, start)) ? ' ' : '' // a skill is only named after one
+  const before = `${text.slice(0, start)}${blank}${token} `
   return { value: before + (after.startsWith(' ') ? after.slice(1) : after), cursor: before.length, plugin }
 }
 
