@@ -4,7 +4,6 @@ import { stubLocalStorage } from '../../../tests/support/local-storage.ts'
 import { ApiError, ServiceUnavailableError } from '../../client/api-error.ts'
 import { CanvasDocumentStore, type DocumentRequests } from './document-store.ts'
 import { resolveDocumentImagePath } from './image-path.ts'
-import { movedOffset } from './markdown-source.tsx'
 
 const DRAFTS = 'canvas-documents:game'
 const MODEL = { provider: 'local', id: 'writer' }
@@ -260,13 +259,4 @@ test.each([
   ['//example.com/fox.png', undefined],
 ])('the image link %s is the file %s', (source, path) => {
   expect(resolveDocumentImagePath('doc', source)).toBe(path)
-})
-
-test.each([
-  ['a\nb|b\nc', 'a\nb|b\nCC'],
-  ['a\nb|b\nc', 'AAA\nb|b\nc'],
-  ['a\nb|b\nc', 'x\nAAA\nb|b\nCC'],
-])('the caret in %j stays in its place in %j', (before, after) => {
-  const [old, changed] = [before.replace('|', ''), after.replace('|', '')]
-  expect(movedOffset(old, changed, before.indexOf('|'))).toBe(after.indexOf('|'))
 })

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, type RefObject, type UIEvent } from 'react'
+import { lineTop, movedOffset, textAbove } from '../../ui/behavior/text-area.ts'
 import { keep, keptValue } from '../../ui/behavior/use-kept-state.ts'
 import { clamp } from '../model/board-layout.ts'
-import { lineTop, movedOffset, sourceAbove } from './markdown-source.tsx'
 
 /**
  * Lets a document's source and page show the same passage after a change of `view`, and the page also after a change of
@@ -33,7 +33,7 @@ export function useSamePassage(
   }, [panes, text])
 
   return ({ currentTarget: pane }: UIEvent<HTMLElement>) => {
-    if (pane instanceof HTMLTextAreaElement) above.current = sourceAbove(pane)
+    if (pane instanceof HTMLTextAreaElement) above.current = textAbove(pane)
     else {
       Object.assign(shown.current, pageAbove(pane))
       above.current = shown.current.above
