@@ -3,6 +3,19 @@ import { lineTop, movedOffset, textAbove } from '../../ui/behavior/text-area.ts'
 import { keep, keptValue } from '../../ui/behavior/use-kept-state.ts'
 import { clamp } from '../model/board-layout.ts'
 
+/** In letters. Whoever scrolls the page no further than this goes on writing where they were. */
+const SAME_PASSAGE = 300
+
+/** Places are counted in letters of the source. Heights tell little: a picture is one line of it. */
+interface Passage {
+  /** How much lies above the top edge. */
+  above: number
+  /** Whether the page ends here. It may then be unable to show as little as the source. */
+  isAtEnd?: boolean
+  /** The last source, which knows its caret also once it is gone. */
+  source?: { field: HTMLTextAreaElement; above: number }
+}
+
 /**
  * Lets a document's source and page show the same passage after a change of `view`, and the page also after a change of
  * its `text`. With a `place`, the passage is there again when the document comes back. Returns the panes' `onScroll`.
@@ -13,15 +26,23 @@ export function useSamePassage(
   text: string,
   place?: string,
 ) {
-  /** How many letters of the source lie above the top edge. Heights tell little: a picture is one line of the source. */
-  const above = useRef(place === undefined ? 0 : keptValue(place, 0))
+  const passage = useRef<Passage>(place === undefined ? { above: 0 } : keptValue(place, { above: 0 }))
   useLayoutEffect(() => {
-    if (above.current === 0) return // spares a layout for every node of a board that opens
-    for (const pane of panes.current!.children) {
-      if (pane instanceof HTMLTextAreaElement) scrollSource(pane, above.current)
-      else scrollPage(pane as HTMLElement, above.current)
+    const { source } = passage.current
+    const field = panes.current!.querySelector('textarea')
+    if (source && field && source.field !== field && hasStayed(passage.current, field.value)) {
+      const moved = (offset: number) => movedOffset(source.field.value, field.value, offset)
+      passage.current.above = moved(source.above)
+      field.setSelectionRange(moved(source.field.selectionEnd), moved(source.field.selectionEnd))
     }
-  }, [panes, view])
+    // At the start there is nothing to scroll, which spares a layout for every node of a board that opens.
+    for (const pane of passage.current.above === 0 ? [] : panes.current!.children) {
+      if (pane instanceof HTMLTextAreaElement) scrollSource(pane, passage.current.above)
+      else scrollPage(pane as HTMLElement, passage.current.above)
+    }
+    if (field) passage.current.source = { field, above: passage.current.above }
+    if (place !== undefined) keep(place, passage.current)
+  }, [panes, view, place])
 
   const shown = useRef({ text, above: 0, gap: 0 })
   useLayoutEffect(() => {
@@ -33,13 +54,22 @@ export function useSamePassage(
   }, [panes, text])
 
   return ({ currentTarget: pane }: UIEvent<HTMLElement>) => {
-    if (pane instanceof HTMLTextAreaElement) above.current = textAbove(pane)
-    else {
+    if (pane instanceof HTMLTextAreaElement) {
+      const above = textAbove(pane)
+      passage.current = { above, source: { field: pane, above } }
+    } else {
       Object.assign(shown.current, pageAbove(pane))
-      above.current = shown.current.above
+      passage.current.above = shown.current.above
+      passage.current.isAtEnd = pane.scrollHeight - pane.scrollTop - pane.clientHeight < 2
     }
-    if (place !== undefined) keep(place, above.current)
+    if (place !== undefined) keep(place, passage.current)
   }
+}
+
+/** Whether the page still shows the passage of the source before it. */
+function hasStayed({ above, isAtEnd, source }: Passage, text: string) {
+  const before = movedOffset(source!.field.value, text, source!.above)
+  return Math.abs(above - before) < SAME_PASSAGE || (isAtEnd && above < before)
 }
 
 function scrollSource(field: HTMLTextAreaElement, above: number) {
@@ -74,18 +104,28 @@ function scrollPage(page: HTMLElement, above: number, gap = 0) {
   for (const section of sectionsOf(page)) {
     for (const [at, length] of sourceLengths(section).entries()) {
       if (start + length > above) {
-        // Out of sight its blocks have no place yet. The containment keeps their margins inside, as otherwise.
-        section.style.cssText = 'content-visibility: visible; contain: layout'
+        // Out of sight its blocks have no place yet.
+        layOut(section)
         const box = (section.children[at] ?? section).getBoundingClientRect()
         const frame = page.getBoundingClientRect()
         const scale = frame.height / page.offsetHeight // a board's zoom
+        // With guessed heights below, a page's end would come too early.
+        let last = section
+        while (last.nextElementSibling && last.getBoundingClientRect().bottom < box.top + frame.height) {
+          last = last.nextElementSibling as HTMLElement
+          layOut(last)
+        }
         page.scrollTop += (box.top + (box.height * (above - start)) / length - frame.top - gap) / scale
-        section.style.cssText = ''
         return
       }
       start += length
     }
   }
+}
+
+/** The containment keeps the margins of its blocks inside, as otherwise. */
+function layOut(section: HTMLElement) {
+  section.style.cssText = 'content-visibility: visible; contain: layout'
 }
 
 function sectionsOf(page: HTMLElement) {

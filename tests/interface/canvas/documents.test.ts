@@ -178,7 +178,7 @@ test('the outline of a long document leads to its heading, and the source opens 
   await expect.poll(() => step.getAttribute('aria-current')).toBe('location')
 })
 
-test('what is typed after “Edit” and “Expand” goes on at the end of a document', async () => {
+test('what is typed after “Edit” and “Expand” goes on at the end of a document, or where one wrote last', async () => {
   const { page, nodeOf, read } = await openCanvasWindow(app, {
     nodes: [node('rules', 'document', { documentId: 'rules' })],
     documents: { rules: 'Three lives' },
@@ -187,10 +187,14 @@ test('what is typed after “Edit” and “Expand” goes on at the end of a do
   await nodeOf('rules').locator('.canvas-node-label').click()
   await press('Edit')
   await page.keyboard.type(' and a sword')
+  await page.keyboard.press('Control+ArrowLeft')
+  await press('Preview')
+  await press('Edit')
+  await page.keyboard.type('big ')
   await press('Expand document')
   await page.getByRole('dialog').locator('textarea:focus').waitFor()
   await page.keyboard.type('!')
-  await expect.poll(() => read('documents/rules.md')).toBe('Three lives and a sword!')
+  await expect.poll(() => read('documents/rules.md')).toBe('Three lives and a big sword!')
 })
 
 test('a document whose node was deleted is put back from the menu after a reload', async () => {
