@@ -4,6 +4,7 @@ import { RECOMMENDED_MARK } from '#shared/agent/requests.ts'
 import type { UserInputRequestItem } from '#shared/agent/turns.ts'
 import { isSendKey } from '../../client/general-preferences.ts'
 import { t } from '../../i18n/translate.ts'
+import { isComposingKey } from '../../ui/behavior/key-presses.ts'
 import { hasLostFocus } from '../../ui/behavior/lost-focus.ts'
 import { CheckIcon, ChevronRightIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
@@ -166,7 +167,7 @@ export function QuestionnaireCard({ item, submit, skip, interact }: Questionnair
           disabled={submitting}
           onChange={(event) => change({ ...answers, text: { ...answers.text, [id]: event.target.value } })}
           onKeyDown={(event) => {
-            if (event.nativeEvent.isComposing || !isSendKey(event.nativeEvent)) return
+            if (isComposingKey(event) || !isSendKey(event.nativeEvent)) return
             event.preventDefault()
             if (canGoOn) goOn()
           }}

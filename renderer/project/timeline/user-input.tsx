@@ -9,6 +9,7 @@ import type {
 import { splitPluginMentions } from '#shared/plugins/plugin-mentions.ts'
 import { isSendKey } from '../../client/general-preferences.ts'
 import { t } from '../../i18n/translate.ts'
+import { isComposingKey } from '../../ui/behavior/key-presses.ts'
 import {
   BlankIcon,
   CheckIcon,
@@ -144,7 +145,7 @@ function MessageEditor({ text, disabled, onCancel, onSubmit }: MessageEditorProp
         disabled={disabled}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={(event) => {
-          if (event.nativeEvent.isComposing) return
+          if (isComposingKey(event)) return
           if (event.key === 'Escape') return onCancel()
           if (!isSendKey(event.nativeEvent)) return
           event.preventDefault()

@@ -8,7 +8,13 @@ import { pageRoute, parseHashRoute, projectRoute, settingsRoute } from '../../na
 import { runAfterPendingSave } from '../../navigation/pending-save.ts'
 import '../../navigation/texts.ts'
 import { saveAppearance } from '../../ui/appearance/appearance.ts'
-import { formatShortcut, isCommandKey, isEditableTarget, isModalOpen } from '../../ui/behavior/key-presses.ts'
+import {
+  formatShortcut,
+  isCommandKey,
+  isComposingKey,
+  isEditableTarget,
+  isModalOpen,
+} from '../../ui/behavior/key-presses.ts'
 import {
   FolderIcon,
   HomeIcon,
@@ -46,7 +52,7 @@ let closePalette: (() => void) | undefined
 globalThis.window?.addEventListener(
   'keydown',
   (event) => {
-    if (event.key !== 'Escape' || event.isComposing || !closePalette) return
+    if (event.key !== 'Escape' || isComposingKey(event) || !closePalette) return
     event.preventDefault()
     event.stopImmediatePropagation()
     closePalette()
@@ -63,7 +69,7 @@ export function CommandMenu({ navigate }: { navigate: Navigate }) {
     })
 
   const handleShortcut = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || event.isComposing || !isCommandKey(event)) return
+    if (event.defaultPrevented || isComposingKey(event) || !isCommandKey(event)) return
     const key = event.key.toLowerCase()
     if (isModalOpen()) {
       if (key === 'n') event.preventDefault() // or the browser opens a window of its own

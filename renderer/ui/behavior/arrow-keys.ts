@@ -1,4 +1,5 @@
 import { useEffect, type KeyboardEvent } from 'react'
+import { isComposingKey } from './key-presses.ts'
 
 export interface ArrowKeys {
   /** Which pair of arrows moves through the list. Vertical by default. */
@@ -28,8 +29,7 @@ export function indexAfterKey(
 ): number | undefined {
   const step = STEPS[axis][event.key]
   const jumps = homeAndEnd && (event.key === 'Home' || event.key === 'End')
-  const { isComposing } = 'nativeEvent' in event ? event.nativeEvent : event
-  if ((!step && !jumps) || isComposing) return undefined
+  if ((!step && !jumps) || isComposingKey(event)) return undefined
   event.preventDefault()
 
   const enabled = Array.from({ length: count }, (_, index) => index).filter((index) => !isDisabled?.(index))

@@ -1,3 +1,4 @@
+import type { KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 
 export function isMacPlatform(): boolean {
@@ -14,6 +15,12 @@ export function formatShortcut(key: string): string {
 export function isCommandKey({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
   const [command, other] = isMacPlatform() ? [metaKey, ctrlKey] : [ctrlKey, metaKey]
   return command && !other && !altKey && !shiftKey
+}
+
+/** Whether the key belongs to an input method. In Safari only the key code tells it of the Enter that ends a composition. */
+export function isComposingKey(event: KeyboardEvent | ReactKeyboardEvent): boolean {
+  const { isComposing, keyCode } = 'nativeEvent' in event ? event.nativeEvent : event
+  return isComposing || keyCode === 229
 }
 
 export function isEditableTarget(target: EventTarget | null): boolean {

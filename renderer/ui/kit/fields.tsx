@@ -1,5 +1,6 @@
 import { useId, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
+import { isComposingKey } from '../behavior/key-presses.ts'
 import { useHeldFocus } from '../behavior/use-held-focus.ts'
 import { CloseIcon, SearchIcon } from '../icons/icon-set.tsx'
 import { classes } from './classes.ts'
@@ -107,7 +108,7 @@ export function SearchInput({
   initialFocus = false,
 }: SearchInputProps) {
   const clearOnEscape = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || !value || event.nativeEvent.isComposing) return
+    if (event.key !== 'Escape' || !value || isComposingKey(event)) return
     event.stopPropagation() // only a second Escape closes the dialog around it
     onChange('')
   }

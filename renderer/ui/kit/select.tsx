@@ -1,6 +1,7 @@
 import { useId, useRef, useState, type KeyboardEvent } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { indexAfterKey, useActiveOptionInView } from '../behavior/arrow-keys.ts'
+import { isComposingKey } from '../behavior/key-presses.ts'
 import { CheckIcon, ChevronDownIcon } from '../icons/icon-set.tsx'
 import { Popover } from '../overlays/popover.tsx'
 import { PlainButton } from './button.tsx'
@@ -102,7 +103,7 @@ export function Select<Value extends string>({
 function useListNavigation(options: readonly { disabled?: boolean }[], pick: (index: number) => void) {
   const [active, setActive] = useState(-1)
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return // the key belongs to an input method
+    if (isComposingKey(event)) return
     const isDisabled = (index: number) => options[index]!.disabled === true
     const next = indexAfterKey(event, active, options.length, { homeAndEnd: true, isDisabled })
     if (next !== undefined) setActive(next)

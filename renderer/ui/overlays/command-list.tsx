@@ -1,6 +1,7 @@
 import { Fragment, useId, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { t } from '../../i18n/translate.ts'
 import { indexAfterKey, useActiveOptionInView } from '../behavior/arrow-keys.ts'
+import { isComposingKey } from '../behavior/key-presses.ts'
 import { SearchIcon } from '../icons/icon-set.tsx'
 import { classes } from '../kit/classes.ts'
 import { Kbd } from '../kit/marks.tsx'
@@ -45,7 +46,7 @@ function OpenCommandList({
     command.run()
   }
   const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
+    if (isComposingKey(event)) return
     setActive(indexAfterKey(event, active, found.length) ?? active)
     const command = found[active]
     if (event.key === 'Enter' && command) {

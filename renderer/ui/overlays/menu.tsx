@@ -10,6 +10,7 @@ import {
 import { createPortal, flushSync } from 'react-dom'
 import { t } from '../../i18n/translate.ts'
 import { moveFocusByKey } from '../behavior/arrow-keys.ts'
+import { isComposingKey } from '../behavior/key-presses.ts'
 import { CheckIcon, ChevronRightIcon } from '../icons/icon-set.tsx'
 import { classes } from '../kit/classes.ts'
 import { SearchInput } from '../kit/fields.tsx'
@@ -302,7 +303,7 @@ function SearchedMenu({ items, search, onClose }: { search: string } & MenuListP
   )
   const handleKey = (event: KeyboardEvent) => {
     const entries = enabledItems(menu.current!)
-    if (event.key === 'Enter' && wanted && !event.nativeEvent.isComposing) {
+    if (event.key === 'Enter' && wanted && !isComposingKey(event)) {
       event.preventDefault() // the key would also press the trigger, which gets the focus
       entries[0]?.click()
     } else moveFocusByKey(event, entries, { wrap: true })

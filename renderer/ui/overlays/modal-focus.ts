@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState, useLayoutEffect } from 'react'
 import { beginAtEnd, keepSelection } from '../behavior/editor-selection.ts'
+import { isComposingKey } from '../behavior/key-presses.ts'
 import { silenceOldNews } from './live-regions.ts'
 
 /** The root elements of the open modals, in the order in which they opened. */
@@ -55,7 +56,7 @@ export function useModalFocus<Root extends HTMLElement = HTMLDivElement>(onClose
 
     const handleKey = (event: KeyboardEvent) => {
       if (modalForTarget(event.target) !== modal) return
-      if (event.key === 'Escape' && !event.isComposing) {
+      if (event.key === 'Escape' && !isComposingKey(event)) {
         event.stopImmediatePropagation() // this press must not also close the modal below
         close()
       }

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
+import { isComposingKey } from '../behavior/key-presses.ts'
 import { hasLostFocus } from '../behavior/lost-focus.ts'
 import { listenForPresses } from '../behavior/pointer-presses.ts'
 import { classes } from '../kit/classes.ts'
@@ -84,7 +85,7 @@ function useDismissOnOutside(onClose: () => void, elements: ElementRef[], return
       if (!withLater.some((each) => each.contains(target)) && !isCovered(target)) close()
     }
     const key = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.isComposing || openPanels.at(-1) !== panel) return
+      if (event.key !== 'Escape' || isComposingKey(event) || openPanels.at(-1) !== panel) return
       if (!isCovered(event.target)) closeOnEscape(event)
     }
     // Keys bubble to the root element after the controls inside and before the document, where dialogs listen.

@@ -4,6 +4,7 @@ import { isSameModel } from '#shared/models/model-ref.ts'
 import { t } from '../../i18n/translate.ts'
 import { settingsRoute } from '../../navigation/hash-routes.ts'
 import { indexAfterKey } from '../../ui/behavior/arrow-keys.ts'
+import { isComposingKey } from '../../ui/behavior/key-presses.ts'
 import { ArrowLeftIcon, SearchIcon, SettingsIcon, ZapIcon } from '../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../ui/kit/button.tsx'
 import { SegmentedControl } from '../../ui/kit/choices.tsx'
@@ -89,7 +90,7 @@ export function ModelPanel(props: ModelPanelProps) {
     else show({ listing: true })
   }
   const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
+    if (isComposingKey(event)) return
     const active = indexAfterKey(event, view.active, rowCount, { wrap: true })
     if (active !== undefined) setView({ ...view, active })
     if (event.key === 'Enter') {
@@ -104,7 +105,7 @@ export function ModelPanel(props: ModelPanelProps) {
     }
   }
   const leaveListing = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.nativeEvent.isComposing || !isListing) return
+    if (event.key !== 'Escape' || isComposingKey(event) || !isListing) return
     event.preventDefault()
     event.stopPropagation() // only the next press closes the panel
     show()

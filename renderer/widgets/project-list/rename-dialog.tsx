@@ -1,5 +1,6 @@
 import { useId, useRef, useState, type FormEvent, type KeyboardEvent } from 'react'
 import { t } from '../../i18n/translate.ts'
+import { isComposingKey } from '../../ui/behavior/key-presses.ts'
 import { TextInput } from '../../ui/kit/fields.tsx'
 import { Dialog } from '../../ui/overlays/dialog.tsx'
 import { FormFooter } from '../../ui/overlays/form-footer.tsx'
@@ -29,7 +30,7 @@ export function RenameDialog({ name, title = t('projects.rename'), onClose, onCo
   }
   const keepCandidate = (event: KeyboardEvent) => {
     // This Enter confirms an IME candidate. Some IMEs send it after the composition has ended.
-    const isCandidate = composing.current || event.nativeEvent.isComposing || event.keyCode === 229
+    const isCandidate = composing.current || isComposingKey(event)
     if (event.key === 'Enter' && isCandidate) event.preventDefault()
   }
   return (

@@ -13,6 +13,7 @@ import { checkCommunityGameName, setCommunityGameName } from '../../client/reque
 import { useAction } from '../../client/use-action.ts'
 import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
+import { isComposingKey } from '../../ui/behavior/key-presses.ts'
 import { CheckIcon, CloseIcon, SpinnerIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
@@ -86,7 +87,7 @@ export function GamePageNameEditor({
     })
   }
   const cancelOnEscape = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+    if (event.key !== 'Escape' || isComposingKey(event)) return
     event.stopPropagation() // the dialog stays open
     onCancel()
   }

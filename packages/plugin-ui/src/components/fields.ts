@@ -140,7 +140,7 @@ class TextControl extends Control {
 
   /** Pages have no forms. Enter also confirms a word of an input method, which isn't a submit. */
   protected submitOnEnter(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || event.isComposing) return
+    if (event.key !== 'Enter' || event.isComposing || event.keyCode === 229) return // the last is Safari's
     event.preventDefault()
     this.emit('brv-submit', this.value)
   }

@@ -1,4 +1,5 @@
 import { useRef, useState, type ComponentProps, type KeyboardEvent, type SyntheticEvent } from 'react'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { retype, showText } from '../../../ui/behavior/text-area.ts'
 
 type FieldEvent = SyntheticEvent<HTMLInputElement | HTMLTextAreaElement>
@@ -92,10 +93,6 @@ export function lockedWhen(disabled: boolean | undefined) {
 export function ImeTextInput({ value, onChange, ...rest }: ImeProps<'input'>) {
   const { field } = useImeSafeText(value, onChange, rest.disabled)
   return <input {...rest} {...field} />
-}
-
-export function isComposingKey(event: KeyboardEvent): boolean {
-  return event.nativeEvent.isComposing || event.keyCode === 229
 }
 
 export function submitOnEnter(event: KeyboardEvent<HTMLTextAreaElement>, submit: (() => void) | undefined) {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type ComponentType, type KeyboardEvent, type ReactNode } from 'react'
 import { MAX_CANVAS_TITLE_LENGTH } from '#shared/canvas/canvas-limits.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { listenForPresses } from '../../../ui/behavior/pointer-presses.ts'
 import {
   AlertIcon,
@@ -15,7 +16,6 @@ import { IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import type { CommonViewData, NodeDetails, ResizeRuntime, RunState } from '../../model/node-views.ts'
 import './chrome.css'
-import { isComposingKey } from './ime-text.tsx'
 import './texts.ts'
 
 interface NodeHeaderProps {

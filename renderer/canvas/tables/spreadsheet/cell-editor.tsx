@@ -14,6 +14,7 @@ import { formatCell, readTypedCell } from '#shared/canvas/canvas-table/column-ce
 import type { CanvasCell, CanvasTableColumn } from '#shared/canvas/schemas/canvas-table-schema.ts'
 import { errorText } from '../../../client/api-error.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { classes } from '../../../ui/kit/classes.ts'
 import { useToast } from '../../../ui/overlays/toast.tsx'
 import { ownDecimalSign } from '../cell-text.ts'
@@ -122,7 +123,7 @@ export function TableCellEditor(props: TableCellEditorProps) {
 
   function handleKey(event: KeyboardEvent) {
     const { key, shiftKey, altKey } = event
-    if (event.nativeEvent.isComposing) return
+    if (isComposingKey(event)) return
     if (key === 'F2' || (key === 'Enter' && !typing && !shiftKey)) {
       event.preventDefault()
       return edit()

@@ -2,6 +2,7 @@ import { useRef, type KeyboardEvent, type PointerEvent } from 'react'
 import { MAX_CANVAS_TITLE_LENGTH } from '#shared/canvas/canvas-limits.ts'
 import type { CanvasTableColumn } from '#shared/canvas/schemas/canvas-table-schema.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { HashIcon, TextIcon, ToggleIcon, TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
@@ -63,7 +64,7 @@ export function ColumnHeader(props: ColumnHeaderProps) {
           value={title}
           onChange={(text, isFirst) => apply((table) => changeColumn(table, id, { title: text }), isFirst)}
           onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+            if (event.key !== 'Enter' || isComposingKey(event)) return
             event.preventDefault()
             onEnter()
           }}

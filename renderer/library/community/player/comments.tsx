@@ -3,6 +3,7 @@ import type { CommunityComment, CommunityGame } from '#shared/publish/community.
 import { COMMUNITY_COMMENT_MAX_LENGTH } from '#shared/publish/publish-v1.ts'
 import { t } from '../../../i18n/translate.ts'
 import { useAuth, type AccountUser } from '../../../shell/account/auth-context.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { hasLostFocus } from '../../../ui/behavior/lost-focus.ts'
 import { SpinnerIcon, TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
@@ -103,8 +104,7 @@ function CommentForm({ user, text, busy, isPosting, onChange, onPost }: CommentF
     if (canPost) onPost()
   }
   const submitByKey = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && (event.metaKey || event.ctrlKey) && !event.nativeEvent.isComposing)
-      submit(event)
+    if (event.key === 'Enter' && (event.metaKey || event.ctrlKey) && !isComposingKey(event)) submit(event)
   }
 
   // Disabling the form drops the focus, and the next F that is typed would go fullscreen.

@@ -9,6 +9,7 @@ import { getPluginMarketSettings, savePluginMarketSettings } from '../../../clie
 import { useAction } from '../../../client/use-action.ts'
 import { useRead } from '../../../client/use-read.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { PlusIcon, TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { Field, TextInput } from '../../../ui/kit/fields.tsx'
@@ -202,7 +203,7 @@ function ExtraIndexesField({
   const typed = newExtra.trim()
   const add = () => edit({ extra: [...new Set([...extra, typed])], newExtra: '' })
   const addOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter' || isComposingKey(event)) return
     event.preventDefault()
     if (typed) add()
   }

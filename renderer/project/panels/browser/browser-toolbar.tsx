@@ -2,6 +2,7 @@ import { useState, type KeyboardEvent, type RefObject, type SubmitEvent } from '
 import type { BrowserTabState } from '#shared/desktop/bridge.ts'
 import { browserAddress, type SearchEngine } from '#shared/game/browser.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import {
   ArrowLeftIcon,
   ArrowRightIcon,
@@ -40,8 +41,7 @@ export function BrowserToolbar({ browser, tab, engine, addressRef }: BrowserTool
     leave()
     event.currentTarget.closest('section')!.querySelector<HTMLElement>('.browser-screen-keys')?.focus()
   }
-  const onKeyDown = ({ key, nativeEvent }: KeyboardEvent) =>
-    key === 'Escape' && !nativeEvent.isComposing && leave()
+  const onKeyDown = (event: KeyboardEvent) => event.key === 'Escape' && !isComposingKey(event) && leave()
   const reloadOrStop = loading ? 'stop' : 'reload'
 
   return (

@@ -1,6 +1,7 @@
 import { useEffect, useId, useRef, useState } from 'react'
 import type { PageDialog } from '#shared/desktop/browser-screen.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { TextInput } from '../../../ui/kit/fields.tsx'
 import { hostOf } from './addresses.ts'
@@ -35,9 +36,7 @@ export function PageDialogCard({
         role="alertdialog"
         aria-labelledby={`${id}-title`}
         aria-describedby={id}
-        onKeyDown={({ key, nativeEvent }) =>
-          key === 'Escape' && !nativeEvent.isComposing && onAnswer({ accept: false })
-        }
+        onKeyDown={(event) => event.key === 'Escape' && !isComposingKey(event) && onAnswer({ accept: false })}
         onSubmit={(event) => {
           event.preventDefault()
           onAnswer({ accept: true, promptText })

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useId, useRef, type FormEvent } from 'react'
 import { usesModel3DPresets } from '#shared/media/model3d/model3d-presets.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { SpinnerIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
 import { Announcement } from '../../../ui/overlays/announcement.tsx'
@@ -22,7 +23,7 @@ interface CustomProviderDialogProps extends CustomProviderOptions {
 export function CustomProviderDialog(props: CustomProviderDialogProps) {
   const { provider, form, buttons } = useCustomProviderForm(props)
   const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.isComposing) return
+    if (event.key !== 'Escape' || isComposingKey(event)) return
     if (!provider.isSaving.current) props.onClose()
   })
   useEffect(() => {

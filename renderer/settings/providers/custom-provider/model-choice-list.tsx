@@ -1,7 +1,8 @@
-import '../../../widgets/models/texts.ts'
 import { useEffect, useId, type RefObject } from 'react'
+import '../../../widgets/models/texts.ts'
 import { modelUsageList } from '#shared/models/custom-models/index.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { useIncrementalList } from '../../../ui/behavior/use-incremental-list.tsx'
 import { PlusIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button } from '../../../ui/kit/button.tsx'
@@ -68,7 +69,7 @@ export function ModelChoiceList({ provider, idField }: ModelChoiceListProps) {
           spellCheck={false}
           onChange={(event) => provider.setTypedId(event.target.value)}
           onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.nativeEvent.isComposing || !typedId.trim()) return
+            if (event.key !== 'Enter' || isComposingKey(event) || !typedId.trim()) return
             event.preventDefault() // it adds the model and doesn't send the form
             provider.addTyped()
           }}

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { OPENAI_IMAGE_TEMPLATES, type OpenAIImageModel } from '#shared/media/openai-images.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { TrashIcon } from '../../../ui/icons/icon-set.tsx'
 import { Button, IconButton } from '../../../ui/kit/button.tsx'
 import { Fieldset } from '../../../ui/kit/fieldset.tsx'
@@ -130,7 +131,7 @@ function AddImageModel({ models, onAdd, onCancel }: AddImageModelProps) {
             setTemplate(templateOf(text.trim()) ?? template)
           }}
           onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+            if (event.key !== 'Enter' || isComposingKey(event)) return
             event.preventDefault() // it would save the connection without this model
             add()
           }}

@@ -1,4 +1,5 @@
 import { desktopBridge } from '../../../client/desktop-bridge.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import type { PickedFile } from './attachment-drafts.ts'
 
 const IMAGE_TYPES: Record<string, string> = {
@@ -45,10 +46,9 @@ export function handleClipboardFilePaste(
 }
 
 function isPaste(event: KeyboardEvent) {
-  const isComposing = event.isComposing || event.keyCode === 229
   return (
     !event.defaultPrevented &&
-    !isComposing &&
+    !isComposingKey(event) &&
     (event.metaKey || event.ctrlKey) &&
     !event.altKey &&
     !event.shiftKey &&

@@ -24,6 +24,7 @@ import {
 } from 'react'
 import type { PluginMention } from '#shared/agent/turns.ts'
 import type { ComposerPlugin } from '#shared/plugins/composer-capabilities.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { classes } from '../../../ui/kit/classes.ts'
 import { MentionPluginsContext } from './mention-chip.tsx'
 import { decorationKey, mentionDecorations } from './mention-decorations.ts'
@@ -173,7 +174,7 @@ function EditorConnection({
   useLayoutEffect(() => adoptValue(), [value, listKey])
 
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.isComposing || event.keyCode === 229) return false
+    if (isComposingKey(event)) return false
     return onKeyDown?.(event, selectedOffsets() ?? { start: 0, end: 0 }) ?? false
   })
   useEffect(

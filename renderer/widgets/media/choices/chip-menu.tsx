@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { t } from '../../../i18n/translate.ts'
 import { moveFocusByKey } from '../../../ui/behavior/arrow-keys.ts'
+import { isComposingKey } from '../../../ui/behavior/key-presses.ts'
 import { CheckIcon, SearchIcon, SettingsIcon } from '../../../ui/icons/icon-set.tsx'
 import { useCloseOnMove } from '../../../ui/overlays/use-close-on-move.ts'
 import { CHIP_SELECT_SEARCH_THRESHOLD, groupChipOptions, type ChipGroup } from '../media-choices.ts'
@@ -34,7 +35,7 @@ export function ChipMenu(props: ChipMenuProps) {
   const groups = groupChipOptions(found, wanted ? [] : notes)
   const hasSpareWidth = groups.length > 1 || notes.length > 0
   const pickFirst = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter' || isComposingKey(event)) return
     event.preventDefault()
     if (found[0]) onPick(found[0].value)
   }
