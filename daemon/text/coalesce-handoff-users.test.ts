@@ -15,13 +15,11 @@ test('messages of the person in a row become one', async () => {
   const stopped = { role: 'assistant', content: [text('Well')], stopReason: 'aborted' } as unknown as Message
   const context = normalizeContext({
     systemPrompt: 'Rules',
-    messages: [user('One'), stopped, user([image]), update, user('Two')],
+    messages: [user('One'), stopped, user([text('More'), image]), update, user('Two')],
   })
   const kept = await coalesceHandoffUsers(context, true)
-  expect(kept.messages.slice(1)).toEqual([user([text('One'), text('\n\n'), image]), update, user('Two')])
+  expect(kept.messages.slice(1)).toEqual([user([text('One\n\nMore'), image]), update, user('Two')])
   const folded = await coalesceHandoffUsers(context, false)
-  expect(folded.messages.slice(1)).toEqual([
-    user([text('One'), text('\n\n'), image, text('\n\n'), text('Two')]),
-  ])
+  expect(folded.messages.slice(1)).toEqual([user([text('One\n\nMore'), image, text('Two')])])
   expect(context.messages).toHaveLength(6)
 })

@@ -1,4 +1,6 @@
-import type { Message, TranscriptContext } from '@earendil-works/pi-ai'
+import type { Message, TranscriptContext, UserMessage } from '@earendil-works/pi-ai'
+
+type Block = Exclude<UserMessage['content'], string>[number]
 
 /** The agent framework leaves out answers that ended like this. */
 const UNSENT = new Set(['aborted', 'error'])
@@ -15,14 +17,19 @@ export async function coalesceHandoffUsers(
     if (message.role === 'assistant' && UNSENT.has(message.stopReason)) continue
     const last = messages.at(-1)
     if (message.role !== 'user' || last?.role !== 'user') messages.push(message)
-    else {
-      const content = [...blocks(last), { type: 'text' as const, text: '\n\n' }, ...blocks(message)]
-      messages[messages.length - 1] = { ...last, content }
-    }
+    else messages[messages.length - 1] = { ...last, content: joined(blocks(last), blocks(message)) }
   }
   return { ...folded, messages }
 }
 
-function blocks({ content }: Extract<Message, { role: 'user' }>) {
-  return typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content
+function blocks({ content }: UserMessage): Block[] {
+  return typeof content === 'string' ? [{ type: 'text', text: content }] : content
+}
+
+/** Neighbouring texts become one. Claude refuses a block of line feeds, and Ollama makes a message of each block. */
+function joined(before: Block[], after: Block[]): Block[] {
+  const last = before.at(-1)
+  const [first, ...rest] = after
+  if (last?.type !== 'text' || first?.type !== 'text') return [...before, ...after]
+  return [...before.slice(0, -1), { ...last, text: `${last.text}\n\n${first.text}` }, ...rest]
 }
