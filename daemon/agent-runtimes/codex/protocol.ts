@@ -60,6 +60,8 @@ export function codexError(error: unknown): string {
 
 /** Failures of the model service that Codex names without their HTTP status. */
 const STATUS_OF_FAILURE: Record<string, number | undefined> = {
+  usageLimitExceeded: 402,
+  rateLimitExceeded: 429,
   serverOverloaded: 503,
   internalServerError: 500,
 }

@@ -93,6 +93,12 @@ test("retries and errors are shown with the model service's own sentence; other 
 test.each([
   { message: 'At capacity', codexErrorInfo: 'serverOverloaded', shown: '503: At capacity', resumable: true },
   {
+    message: 'Out of credits',
+    codexErrorInfo: 'usageLimitExceeded',
+    shown: '402: Out of credits',
+    resumable: true,
+  },
+  {
     message: 'Retry limit reached',
     codexErrorInfo: { responseTooManyFailedAttempts: { httpStatusCode: 502 } },
     shown: '502: Retry limit reached',
