@@ -18,6 +18,17 @@ const report = (failure: unknown) =>
 addEventListener('error', ({ error, message }) => report(error ?? message))
 addEventListener('unhandledrejection', ({ reason }) => report(reason))
 
+// The browser forgets which field had the focus when the window around this page takes it, such as for a menu.
+let left: HTMLElement | undefined
+addEventListener('focusout', ({ target }) => {
+  left = target as HTMLElement
+  setTimeout(() => document.hasFocus() && (left = undefined)) // the page's own doing
+})
+addEventListener(
+  'focus',
+  () => document.activeElement === document.body && left?.focus({ preventScroll: true }),
+)
+
 const connected = handshake.promise.then(({ hello, port }) => {
   const channel = new Channel(port)
   let names = applyTheme(hello.theme, [])

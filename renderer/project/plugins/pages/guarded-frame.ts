@@ -28,6 +28,7 @@ export function createGuardedFrame(options: GuardedFrameOptions): HTMLIFrameElem
   const guard = document.createElement('iframe')
   guard.className = 'plugin-frame'
   guard.ariaLabel = options.title
+  guard.dataset.keys = ''
   guard.addEventListener(
     'load',
     () => {
@@ -67,4 +68,6 @@ function embedPage(guard: GuardWindow, { url, title, onLoad, onLeave }: GuardedF
   }
   frame.addEventListener('load', () => void connect(), { once: true })
   document.body.append(frame)
+  // A menu gives the focus back to the guard, and so does a press on the panel's tab.
+  guard.addEventListener('focus', () => queueMicrotask(() => frame.contentWindow?.focus()))
 }
