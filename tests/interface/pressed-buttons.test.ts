@@ -6,49 +6,72 @@ import { filledTable } from '../support/canvas/canvas-files.ts'
 import { canvasFolder } from '../support/canvas/canvas-store.ts'
 import { startMediaProviders } from '../support/media/media-providers.ts'
 import { openProjectWindow } from '../support/project-window.ts'
+import { personAt } from './long-day/person.ts'
 
 const app = sharedInterface()
 const HEADER = { position: { x: 8, y: 14 } }
 
 /** Shows the keys that it gets. */
 const GAME = `<!doctype html><output></output><script>
-  addEventListener('keydown', ({ code }) => (document.querySelector('output').textContent += code + ' '))
+  addEventListener('keydown', ({ key }) => (document.querySelector('output').textContent += key))
 </script>`
 
-test('buttons pressed while playing or writing a message leave the keys where they were', async () => {
+/** Who has the keys after these were pressed one after the other. */
+const PRESSES: [
+  doing: 'playing' | 'writing' | 'nothing',
+  pressed: (string | RegExp)[],
+  owner: 'game' | 'message',
+][] = [
+  ['playing', ['Reload the game'], 'game'],
+  ['writing', ['Reload the game'], 'message'],
+  ['nothing', ['Reload the game'], 'game'],
+  ['playing', ['Hide projects', 'Show projects'], 'game'],
+  ['writing', ['Hide projects', 'Show projects'], 'message'],
+  ['playing', [/^brivalto-test/, 'Escape'], 'game'],
+  ['playing', [/^1 file changed/], 'message'],
+  ['playing', [/^Chat/], 'message'],
+  ['writing', ['Game'], 'message'],
+  ['nothing', ['Game'], 'game'],
+  ['playing', ['Add files and more', 'Plan mode'], 'message'],
+  ['playing', ['Edit message', 'Cancel'], 'message'],
+  ['writing', ['Edit message', 'Escape'], 'message'],
+  ['playing', ['Undo'], 'message'],
+]
+
+test('who has begun a message writes on after a press; else the keys belong to the panel that was pressed', async () => {
   const { page, prompt } = await openProjectWindow(app, {
     files: { 'index.html': GAME },
     steps: [{ calls: [{ name: 'write', args: { path: 'notes.txt', content: 'Leap' } }] }, { text: 'Noted.' }],
   })
-  const button = (name: string) => page.getByRole('button', { name, exact: true }).first()
-  await button('Brivalto, Home').click()
-  await page.getByRole('button', { name: /^Open brivalto-test/ }).click()
+  const person = personAt(page)
+  await person.press('Brivalto, Home')
+  await person.press(/^Open brivalto-test/)
   await page.locator('.prompt-editor:focus').waitFor()
-  await button('Send').click({ force: true }) // it is disabled
-  await page.keyboard.type('Note')
-  for (const name of ['Maximize', 'Restore', 'Hide projects', 'Show projects']) {
-    await button(name).click()
-    await page.keyboard.type(' it')
-  }
-  expect(await prompt.textContent()).toBe('Note it it it it')
+  await page.getByRole('button', { name: 'Send', exact: true }).click({ force: true }) // it is disabled
+  await page.keyboard.type('Note it')
   await page.keyboard.press('Enter')
   await page.locator('.turn').getByText('Noted.').waitFor()
 
-  const keys = page.frameLocator('.preview-frame').getByRole('status')
-  await keys.waitFor({ state: 'attached' })
-  await page.locator('.preview-frame').click()
-  // The game may load once more when its files are seen to have changed.
-  const play = () => page.keyboard.press('Space').then(() => keys.textContent())
-  await expect.poll(play).toContain('Space')
-  for (const name of ['Reload the game', 'Undo']) {
-    const former = await page.locator('.preview-frame').elementHandle()
-    await button(name).click()
-    const isPlayedAgain = (frame: Element | null) =>
-      document.activeElement !== frame && document.activeElement!.matches('.preview-frame')
-    await page.waitForFunction(isPlayedAgain, former)
-    await expect.poll(play).toContain('Space')
+  const played = page.frameLocator('.preview-frame').getByRole('status')
+  for (const [index, [doing, pressed, owner]] of PRESSES.entries()) {
+    await prompt.fill('')
+    await (doing === 'playing' ? page.locator('.preview-frame') : prompt).click()
+    if (doing === 'writing') await page.keyboard.type('Leap')
+    for (const name of pressed) await (name === 'Escape' ? page.keyboard.press(name) : person.press(name))
+
+    const message = `${doing}: ${pressed.join(', ')}`
+    const hasKeys = () =>
+      page.evaluate(
+        (place) => document.activeElement!.matches(place),
+        owner === 'game' ? '.preview-frame' : '.prompt-editor',
+      )
+    await expect.poll(hasKeys, { message }).toBe(true)
+    const letter = String.fromCharCode(97 + index)
+    const texts = owner === 'game' ? played : prompt
+    // The game may load once more when its files are seen to have changed.
+    const type = () => page.keyboard.press(letter).then(() => texts.textContent())
+    await expect.poll(type, { message }).toMatch(`${doing === 'writing' ? 'Leap' : ''}${letter}`)
   }
-  await page.getByText('1 file was put back.').waitFor()
 })
 
 test('buttons pressed while writing on a board leave the keys where they were, and Space orders nothing again', async () => {

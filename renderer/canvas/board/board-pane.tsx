@@ -61,6 +61,7 @@ export function BoardPane({ session, flow, overlay, expandedDocument, children }
         aria-label={t('canvas.boardSurface')}
         aria-busy={resolving}
         inert={resolving}
+        data-keys=""
         // The board's shortcuts act while it has the focus.
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex
         tabIndex={0}

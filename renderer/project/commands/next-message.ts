@@ -50,15 +50,6 @@ export function focusComposer(
   composerDrafts.get({ projectId, conversationId }).update({ focusRequestId: crypto.randomUUID() })
 }
 
-/**
- * Moves the focus to the composer, since the pressed button disappears with its card. At once, as the next letter may
- * come before the answer.
- */
-export async function keepWriting(projectWindow: ProjectWindow, answering: boolean | Promise<boolean>) {
-  focusComposer(projectWindow)
-  return answering
-}
-
 function writeMessage(projectWindow: ProjectWindow, write: (draft: ComposerDraftSession) => void) {
   projectWindow.host.showPanel('chat')
   const writeNow = () => {

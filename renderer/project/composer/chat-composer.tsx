@@ -137,7 +137,6 @@ export function ChatComposer(props: ChatComposerProps) {
         blocked={isOffline}
         isAgentModel={isAgentModel}
         actions={actions}
-        focusInput={() => input.current?.focus()}
       />
       <ComposerNotices error={actions.error} />
       <PromptBox
@@ -218,7 +217,6 @@ export function ChatComposer(props: ChatComposerProps) {
                 disabled={stopping}
                 onClick={({ detail }) => {
                   if (detail > 1) return // a double click on the send button, which was here until now
-                  input.current?.focus() // the next letter may come before the turn has ended
                   void stopTurn(projectWindow)
                 }}
               >
@@ -259,13 +257,11 @@ interface WaitingMessagesProps {
   blocked: boolean
   isAgentModel: boolean
   actions: ReturnType<typeof useComposerActions>
-  /** For buttons that disappear with their message. */
-  focusInput: () => void
 }
 
 /** The running turn's plan, background tasks, and queued and scheduled messages. */
 function WaitingMessages(props: WaitingMessagesProps) {
-  const { ready, running, stopping, blocked, isAgentModel, actions, focusInput } = props
+  const { ready, running, stopping, blocked, isAgentModel, actions } = props
   const projectWindow = useProjectWindow()
   const plan = useWindowState(runningPlan)
   const tasks = useWindowState(({ conversation }) => conversation.nativeActivity?.tasks)
@@ -289,24 +285,15 @@ function WaitingMessages(props: WaitingMessagesProps) {
         disabled={!running || stopping}
         prioritizeOnly={isAgentModel}
         onEdit={(message) => void actions.editQueued(message)}
-        onSteer={(turnId) => {
-          focusInput()
-          void steerQueued(projectWindow, turnId)
-        }}
-        onRemove={(turnId) => {
-          focusInput()
-          void removeQueued(projectWindow, turnId)
-        }}
+        onSteer={(turnId) => void steerQueued(projectWindow, turnId)}
+        onRemove={(turnId) => void removeQueued(projectWindow, turnId)}
       />
       <ScheduledMessageList
         items={scheduled}
         disabled={!ready}
         editDisabled={blocked}
         onEdit={(message) => void actions.editScheduled(message)}
-        onRemove={(id) => {
-          focusInput()
-          void removeScheduled(projectWindow, id)
-        }}
+        onRemove={(id) => void removeScheduled(projectWindow, id)}
       />
     </>
   )

@@ -98,7 +98,6 @@ function HiddenChat({ chatInput, onExpand }: { chatInput: HTMLElement; onExpand:
         onExpand()
         focusComposer(projectWindow)
       }}
-      onUnfold={() => focusComposer(projectWindow)}
       chatInput={chatInput}
     />
   )

@@ -58,6 +58,7 @@ export function DockAreaView({
       className={classes('dock-area', `dock-area-${name}`, isTarget && 'is-drop', hidden && 'is-hidden')}
       style={{ gridArea: name }}
       aria-label={t(`panels.area.${name}`)}
+      data-keys="[role=tabpanel]:not([hidden]) [data-keys]"
     >
       <div
         ref={header}

@@ -119,8 +119,7 @@ test('keys are for the board until something else was touched, also after a menu
 
   await nodeOf('a').locator('.model-selector').click()
   await page.keyboard.press('Escape')
-  // Not the prompt in the other panel, nor the button, which Space would press again.
-  await page.locator('.canvas-surface:focus').waitFor()
+  await page.locator('.prompt-editor:focus').waitFor()
 })
 
 test('a box selects nodes but not their edges, and a click on one of them brings its panel into view', async () => {

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { supportsWebPreview } from '#shared/projects/project-runtime.ts'
 import { gameRecordingMenuItem } from '../../../widgets/recording/game-recording-controls.tsx'
@@ -36,7 +36,6 @@ export function useGame({ project, visible, offered }: GameOptions) {
   })
   const recording = useGameRecording(supportsWebPreview(project) ? project.id : undefined)
   const [drawer, setDrawer] = useState<'logs' | 'tuning'>()
-  const awaitedRef = useRef(false)
   const stop = async () => {
     await player.close().catch(() => undefined) // the game stops all the same
     await stopGame(projectWindow)
@@ -59,8 +58,6 @@ export function useGame({ project, visible, offered }: GameOptions) {
     /** What lies over the side of the game. */
     drawer,
     setDrawer,
-    /** The person has pressed "Start the game", or was playing when its frame went away, and plays once it has loaded. */
-    awaitedRef,
     /** In a window of its own, which comes to the front if it is open. */
     play: () => void play(),
     /** Wherever the game is: here or in its window. */
