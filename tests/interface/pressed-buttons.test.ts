@@ -27,6 +27,8 @@ const PRESSES: [
   ['nothing', ['Reload the game'], 'game'],
   ['playing', ['Hide projects', 'Show projects'], 'game'],
   ['writing', ['Hide projects', 'Show projects'], 'message'],
+  ['playing', ['Maximize', 'Restore'], 'game'],
+  ['writing', ['Maximize', 'Restore'], 'message'],
   ['playing', [/^brivalto-test/, 'Escape'], 'game'],
   ['playing', [/^1 file changed/], 'message'],
   ['playing', [/^Chat/], 'message'],

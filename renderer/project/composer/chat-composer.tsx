@@ -217,6 +217,7 @@ export function ChatComposer(props: ChatComposerProps) {
                 disabled={stopping}
                 onClick={({ detail }) => {
                   if (detail > 1) return // a double click on the send button, which was here until now
+                  if (detail === 0) input.current?.focus() // by key: a turn may take a while to end
                   void stopTurn(projectWindow)
                 }}
               >
