@@ -27,11 +27,19 @@ const lastMessage = ({ body }: { body: { messages: unknown[] } }) => JSON.string
 
 test('a panel saves a file, also during a turn, and the person undoes it', async () => {
   const { page, errors, service, project, model, say, notes, read, press, choose } = await openNotes()
+  const note = notes.getByRole('textbox', { name: 'Note' })
   const save = async (text: string) => {
-    await notes.getByRole('textbox', { name: 'Note' }).fill(text)
+    await note.fill(text)
     await notes.getByRole('button', { name: 'Save' }).click()
     await notes.getByText('Saved').waitFor()
   }
+  await note.click()
+  await page.keyboard.type('More')
+  await page.locator('.project-name').click()
+  await page.keyboard.press('Escape')
+  await notes.waitForFunction('document.activeElement.matches("textarea")')
+  await page.keyboard.type(' lava')
+  expect(await note.inputValue()).toBe('More lava')
   await save('More lava')
   expect(await read('notes.txt')).toBe('More lava')
 
