@@ -167,7 +167,7 @@ test('a question leaves the box to who is writing in it', async () => {
   await card.waitFor()
   await page.keyboard.type(' fog')
   await card.getByRole('button', { name: 'Stone' }).click()
-  await card.getByRole('button', { name: 'Submit' }).click()
+  await page.keyboard.press('Enter') // sends the answer, not the message
   await lastTurn(page).getByText('Stone it is.').waitFor()
   expect(await page.getByRole('textbox', { name: 'Prompt' }).textContent()).toBe('Then some fog')
 })
