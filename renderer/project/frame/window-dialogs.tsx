@@ -140,9 +140,12 @@ function Publishing() {
   useEffect(() => {
     if (!auth || !signedIn || !canResume || publishing || !isPublishable) return
     if (getRuntimeState().recovered) return
-    const pending = takePendingPublish(projectWindow.projectId)
-    // The window shows why it failed.
-    if (pending) void publishCurrentProject(projectWindow, auth, pending).catch(() => {})
+    const resume = async () => {
+      await auth.currentAccessToken() // the account client is done with the address only then
+      const pending = takePendingPublish(projectWindow.projectId)
+      if (pending) await publishCurrentProject(projectWindow, auth, pending)
+    }
+    void resume().catch(() => {}) // the window shows why it failed
   }, [projectWindow, auth, signedIn, canResume, publishing, isPublishable])
 
   if (!auth || !dialog) return null

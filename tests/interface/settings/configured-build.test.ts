@@ -193,6 +193,13 @@ test('in a plain tab, what waits for a sign-in is published only when the person
   await other.page.waitForURL('https://auth.test/**')
   const back = new URL(new URL(other.page.url()).searchParams.get('redirect_to')!)
   back.searchParams.set('code', 'c1')
+  const shown = Promise.withResolvers<void>()
+  await other.page.route('https://auth.test/**/token?**', async (route) => {
+    await shown.promise // the project opens faster than the account service answers
+    await route.fallback()
+  })
   await other.page.goto(back.href)
+  await other.page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+  shown.resolve()
   await other.page.getByRole('dialog', { name: 'Your game is published' }).waitFor()
 })
