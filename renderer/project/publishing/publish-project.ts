@@ -4,7 +4,6 @@ import { ApiError } from '../../client/api-error.ts'
 import { desktopBridge } from '../../client/desktop-bridge.ts'
 import { publishProject } from '../../client/requests/publishing.ts'
 import type { Auth } from '../../shell/account/auth-context.ts'
-import { forgetDetails } from '../../widgets/publishing/written-details.ts'
 import type { ProjectWindow } from '../window/project-window.ts'
 import { isBusy } from '../window/window-values.ts'
 import { reportBuild } from './build-failed-dialog.tsx'
@@ -28,7 +27,6 @@ export async function publishCurrentProject(
     if (leaves) dropPendingPublish()
     if (!token) return false
     const { game } = await publishProject(project.id, token, details)
-    forgetDetails(project.id)
     const publication = publicationOf(game)
     projectWindow.dispatch({ type: 'publication-updated', projectId: project.id, publication })
     projectWindow.set({ publishDialog: 'success' })

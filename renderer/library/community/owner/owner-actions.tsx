@@ -19,7 +19,7 @@ import { EditIcon, FolderOpenIcon, MoreIcon, TrashIcon } from '../../../ui/icons
 import { IconButton } from '../../../ui/kit/button.tsx'
 import { PopoverMenu } from '../../../ui/overlays/menu.tsx'
 import { PublishDialog } from '../../../widgets/publishing/publish-dialog.tsx'
-import { forgetDetails, keepDetails, writtenDetails } from '../../../widgets/publishing/written-details.ts'
+import { keepDetails, writtenDetails } from '../../../widgets/publishing/written-details.ts'
 import type { OnGameChange } from '../like-counter.tsx'
 import '../texts.ts'
 import { useTokenRequest } from '../use-community.ts'
@@ -58,7 +58,7 @@ function OwnerMenu({ game, size, accessToken, onChange, onUnpublished }: OwnerAc
     const { title, description } = game
     if (project) {
       const named = title !== project.name && { title }
-      keepDetails(project.id, { ...named, description, ...writtenDetails(project.id) })
+      keepDetails({ id: project.id }, { ...named, description, ...writtenDetails(project) })
     }
     onUnpublished()
   }
@@ -136,7 +136,6 @@ function RepublishDialog({ game, project, edited, accessToken, onChange, onClose
     const token = await requestToken()
     if (!token) return false
     const { game: published, deployment } = await publishProject(project.id, token, metadata)
-    forgetDetails(project.id)
     const next = publicationOf(published)
     const { gameId, ...fields } = next
     setPublication(next)
