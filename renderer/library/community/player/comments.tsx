@@ -36,7 +36,13 @@ export function GameComments({ game, onCountChange }: GameCommentsProps) {
   const deleteButton = ({ id, author }: CommunityComment) =>
     user &&
     [author.id, game.author.id].includes(user.id) && (
-      <IconButton size="sm" label={t('community.deleteComment')} disabled={busy} onClick={() => remove(id)}>
+      <IconButton
+        size="sm"
+        label={t('community.deleteComment')}
+        disabled={busy}
+        // The second press of a double click would delete the comment that has moved up.
+        onClick={({ detail }) => detail < 2 && remove(id)}
+      >
         {running === `delete:${id}` ? <SpinnerIcon size="sm" /> : <TrashIcon size="sm" />}
       </IconButton>
     )

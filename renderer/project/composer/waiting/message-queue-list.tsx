@@ -72,7 +72,8 @@ function QueuedPromptRow(props: QueuedPromptRowProps) {
         size="sm"
         label={t('queue.remove')}
         disabled={disabled}
-        onClick={() => onRemove(item.turnId)}
+        // The second press of a double click would remove the message that has taken its place.
+        onClick={({ detail }) => detail < 2 && onRemove(item.turnId)}
       >
         <CloseIcon size="sm" />
       </IconButton>

@@ -42,7 +42,13 @@ export function ScheduledMessageList(props: ScheduledMessageListProps) {
             >
               <EditIcon size="sm" />
             </IconButton>
-            <IconButton size="sm" label={t('later.remove')} disabled={disabled} onClick={() => onRemove(id)}>
+            <IconButton
+              size="sm"
+              label={t('later.remove')}
+              disabled={disabled}
+              // The second press of a double click would remove the message that has taken its place.
+              onClick={({ detail }) => detail < 2 && onRemove(id)}
+            >
               <CloseIcon size="sm" />
             </IconButton>
           </li>
