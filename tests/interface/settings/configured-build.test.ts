@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { promisify } from 'node:util'
 import sirv from 'sirv'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { closeServer, listen } from '../../../daemon/core/http/loopback.ts'
 import { addGame } from '../../publish/games.ts'
 import { CLOUD_TOKEN, startPublishCloud } from '../../publish/publish-cloud.ts'
@@ -26,7 +26,6 @@ let url: string
 
 beforeAll(async () => {
   const outDir = await mkdtemp(join(tmpdir(), 'brivalto-configured-'))
-  afterAll(() => rm(outDir, { recursive: true, force: true }))
   const env = { ...process.env, ...BUILD_SETTINGS, NODE_ENV: 'production' }
   await promisify(execFile)(
     process.execPath,
@@ -34,8 +33,11 @@ beforeAll(async () => {
     { env },
   )
   const server = createServer(sirv(outDir))
-  afterAll(() => closeServer(server))
   url = `${await listen(server, 0)}/`
+  return async () => {
+    await closeServer(server)
+    await rm(outDir, { recursive: true })
+  }
 }, 120_000)
 
 /** A session as the account service answers it. */
