@@ -42,6 +42,10 @@ test('under local debug a game is published, played, liked, commented on, edited
   await openPublishDialog()
   await dialog.getByRole('textbox', { name: 'Name' }).fill('Leap')
   await dialog.getByRole('button', { name: 'Publish', exact: true }).click()
+  await dialog.getByRole('button', { name: 'Publish update' }).click()
+  await dialog.getByRole('textbox', { name: 'Description' }).fill('Older than the edit below.')
+  await page.keyboard.press('Escape')
+  await openPublishDialog()
   await dialog.getByRole('link', { name: 'View in the community' }).click()
 
   await page.frameLocator('iframe[aria-label=Leap]').getByRole('heading', { name: 'Leap' }).waitFor()
