@@ -1,6 +1,8 @@
 import type { AssistantMessage } from '@earendil-works/pi-ai'
 import type { ExtensionFactory, SessionEntry } from '@earendil-works/pi-coding-agent'
+import { isPrivateAddress } from '../../core/network/private-address.ts'
 import { CUT_AT_LIMIT } from '../agent-errors/missing-answer.ts'
+import { normalizeAssistantText } from '../messages/assistant-thinking.ts'
 import type { KeptAnswer } from '../messages/message-content.ts'
 import { lastAttempt, TRY_AGAIN } from './attempts.ts'
 import { FULL } from './model-limits.ts'
@@ -19,7 +21,7 @@ const MAX_CUT_ANSWERS = 5
 export const askForLessAfterCut: ExtensionFactory = (agent) => {
   agent.on('message_end', ({ message }, { model, sessionManager }) => {
     if (message.role !== 'assistant' || message.stopReason !== 'length') return
-    if (hasArrived(message))
+    if (hasArrived(message, isPrivateAddress(model?.baseUrl ?? '')))
       return { message: { ...message, stopReason: 'stop', isCut: true } satisfies KeptAnswer }
     const branch = sessionManager.getBranch()
     const fail = (errorMessage: string) => ({
@@ -38,16 +40,24 @@ export const askForLessAfterCut: ExtensionFactory = (agent) => {
 /** Less than this isn't a call that was cut: servers count a few more tokens than arrive. */
 const MIN_CALL_TOKENS = 500
 
-/** Whether the text is what was cut. A call that was left out is known by its tokens. */
-function hasArrived({ content, usage }: AssistantMessage) {
+/**
+ * Whether the text is what was cut. A call that was left out is known by its tokens, but only on a computer of one's own:
+ * cloud models keep most of what they think to themselves, and an answer that was paid for would be asked for again.
+ */
+function hasArrived({ content, usage }: AssistantMessage, isOwnModel: boolean) {
   let text = 0
-  let thinking = usage.reasoning ?? 0
+  let thinking = 0
   for (const block of content) {
     if (block.type === 'toolCall') return false
-    if (block.type === 'text') text += tokensOf(block.text.trim())
-    else thinking += tokensOf(block.thinking)
+    if (block.type === 'thinking') thinking += tokensOf(block.thinking)
+    else {
+      const shown = tokensOf(normalizeAssistantText(block.text).trim())
+      text += shown
+      thinking += tokensOf(block.text) - shown
+    }
   }
-  return text > 0 && usage.output - thinking - text < Math.max(text, MIN_CALL_TOKENS)
+  if (text === 0 || !isOwnModel) return text > 0
+  return usage.output - Math.max(thinking, usage.reasoning ?? 0) - text < Math.max(text, MIN_CALL_TOKENS)
 }
 
 /** A model that thinks first may need more than was left of its window. */

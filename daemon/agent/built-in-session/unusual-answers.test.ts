@@ -7,7 +7,7 @@ import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { prepareModelRequests } from '../../models/runtime/model-requests.ts'
 import { conversationItems } from '../conversations/conversation-items.ts'
 
-async function start(steps: ScriptedStep[], model?: { id: string }) {
+async function start(steps: ScriptedStep[], model?: { id: string; baseUrl?: string }) {
   const folder = await temporaryFolder()
   await writeFileAtomic(join(folder, 'agent/settings.json'), JSON.stringify({ retry: { baseDelayMs: 1 } }))
   const fixture = await startAgentFixture(folder, { steps, model })
@@ -111,6 +111,31 @@ test('a model that always writes too much is asked for less, and the person hear
   expect(await turns.send('Build a level')).toMatchObject({ code: 'no_answer' })
   expect(turns.models.requests.at(-1)!.body.messages.at(-1).content).toContain('in small parts')
   expect(await turns.send('Hello?')).toBe('completed')
+})
+
+const words = 'The snow falls. '.repeat(99)
+
+test.each<{ name: string; reply: ScriptedReply; model: { id: string; baseUrl?: string } }>([
+  {
+    name: 'a cloud model that keeps its thinking to itself',
+    reply: { thinking: 'Hm.', text: words, usage: { input: 9, output: 64_000 } },
+    model: { id: 'scripted', baseUrl: 'https://models.example/v1' },
+  },
+  {
+    name: 'a model that thinks in its text',
+    reply: { text: `<think>${words.repeat(9)}</think>${words}`, usage: { input: 9, output: 4000 } },
+    model: { id: 'scripted' },
+  },
+])('a text of $name is shown although it was cut, and asked for once', async ({ reply, model }) => {
+  const send = fetch
+  const network = vi.spyOn(globalThis, 'fetch')
+  onTestFinished(() => network.mockRestore())
+  await using turns = await start([{ ...reply, finish: 'length' }], model)
+  network.mockImplementation((url, init) =>
+    send((url as string).replace(model.baseUrl ?? turns.models.baseUrl, turns.models.baseUrl), init),
+  )
+  expect(await turns.send('Tell a story')).toBe('completed')
+  expect(await turns.shown()).toEqual([words])
 })
 
 test('a picture is ordered only once', async () => {
