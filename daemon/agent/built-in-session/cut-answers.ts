@@ -1,3 +1,4 @@
+import type { AgentMessage } from '@earendil-works/pi-agent-core'
 import type { AssistantMessage } from '@earendil-works/pi-ai'
 import type { ExtensionFactory, SessionEntry } from '@earendil-works/pi-coding-agent'
 import { isPrivateAddress } from '../../core/network/private-address.ts'
@@ -12,6 +13,8 @@ const WRITE_LESS =
   'Your answer was too long, and nothing of it arrived. Write less at once: change files in small parts.'
 /** For one message of the person. On a computer of one's own, each takes minutes. */
 const MAX_CUT_ANSWERS = 5
+/** The same in tokens, since the longest answers of cloud models cost more than a dollar each. */
+const MAX_CUT_TOKENS = 50_000
 
 /**
  * The framework takes an answer that was cut at the length limit for a failed attempt, and drops it from the context
@@ -29,10 +32,11 @@ export const askForLessAfterCut: ExtensionFactory = (agent) => {
     })
     if (wasCut(lastAttempt(branch)?.answer) && hadNoRoom(message, model?.contextWindow ?? Infinity))
       return fail(`The request ${FULL}.`) // the framework compacts the conversation
-    return fail(cutAnswers(branch) < MAX_CUT_ANSWERS ? `${CUT_AT_LIMIT} ${TRY_AGAIN}` : CUT_AT_LIMIT)
+    return fail(mayAskAgain(branch) ? `${CUT_AT_LIMIT} ${TRY_AGAIN}` : CUT_AT_LIMIT)
   })
   agent.on('context_with_system', ({ messages }, { sessionManager }) => {
-    if (!wasCut(lastAttempt(sessionManager.getBranch())?.answer)) return
+    // Also when the last attempt was cut as well, and the person has told the model to go on.
+    if (!wasCut(messagesIn(sessionManager.getBranch()).findLast(({ role }) => role === 'assistant'))) return
     return { messages: [...messages, { role: 'user', content: WRITE_LESS, timestamp: Date.now() }] }
   })
 }
@@ -65,12 +69,18 @@ function hadNoRoom({ usage }: AssistantMessage, window: number) {
   return usage.totalTokens > window * (3 / 4) && usage.output < window / 8
 }
 
-function cutAnswers(branch: SessionEntry[]) {
-  const messages = branch.flatMap((entry) => (entry.type === 'message' ? entry.message : []))
+function mayAskAgain(branch: SessionEntry[]) {
+  const messages = messagesIn(branch)
   const asked = messages.findLastIndex(({ role }) => role === 'user')
-  return messages.slice(asked).filter((message) => message.role === 'assistant' && wasCut(message)).length
+  const cut = messages.slice(asked).filter(wasCut)
+  const tokens = cut.reduce((sum, { usage }) => sum + usage.output, 0)
+  return cut.length < MAX_CUT_ANSWERS && tokens < MAX_CUT_TOKENS
 }
 
-function wasCut(answer: AssistantMessage | undefined) {
-  return answer?.errorMessage?.startsWith(CUT_AT_LIMIT) ?? false
+function messagesIn(branch: SessionEntry[]) {
+  return branch.flatMap((entry) => (entry.type === 'message' ? entry.message : []))
+}
+
+function wasCut(message: AgentMessage | undefined): message is AssistantMessage {
+  return message?.role === 'assistant' && (message.errorMessage?.startsWith(CUT_AT_LIMIT) ?? false)
 }

@@ -138,6 +138,14 @@ test.each<{ name: string; reply: ScriptedReply; model: { id: string; baseUrl?: s
   expect(await turns.shown()).toEqual([words])
 })
 
+test('a very long answer that was cut is asked for only once more, and the model hears why after "Go on"', async () => {
+  const long = { ...cutCall, usage: { input: 9, output: 64_000 } }
+  await using turns = await start([long, long, { text: 'Done.' }])
+  expect(await turns.send('Build a level')).toMatchObject({ code: 'no_answer' })
+  expect(await turns.send('Go on')).toBe('completed')
+  expect(turns.models.requests.at(-1)!.body.messages.at(-1).content).toContain('in small parts')
+})
+
 test('a picture is ordered only once', async () => {
   const picture = { type: 'image_url', image_url: { url: 'data:image/png;base64,iVBORw==' } }
   await using turns = await start([{ events: [delta({ content: '', images: [picture] }), '[DONE]'] }])
