@@ -232,7 +232,7 @@ test.each([
     steps: [read()],
     isWritten: false,
   },
-  { after: 'a command that shows it so', entry: small, steps: [run('cat -n level.js')], isWritten: false },
+  { after: 'a command that shows it so', entry: small, steps: [run('cat -n *.js')], isWritten: false },
   {
     after: 'reads of all its parts',
     entry: small,
@@ -250,7 +250,7 @@ test.each([
     steps: [{ name: 'write', args: { path: 'level.js', content: level } }, edit, run('cat level.js')],
     isWritten: true,
   },
-  { after: 'another long text', entry: small, steps: [run('seq 20000')], isWritten: true },
+  { after: 'another long text', entry: small, steps: [run('seq 20000 # *.js')], isWritten: true },
   { after: 'a read of its first 2000 lines', entry: {}, text: longLevel, steps: [read()], isWritten: false },
   {
     after: 'reads to its end',
