@@ -57,7 +57,10 @@ test('bids, built by Vite, plays in host mode while its host reloads', async () 
   await bob.getByLabel('Room code').fill((await snapshot(ann))!.room!.code)
   await press(bob, 'Join')
   await press(ann, 'Start')
+  await ann.getByRole('button', { name: 'Bid 2' }).waitFor()
+  await ann.keyboard.press('Space') // meant for the game
   await press(ann, 'Bid 2')
+  expect((await snapshot(ann))!.room!.round).toBe(1)
   await press(ann, 'Start again')
   await press(ann, 'Bid 3')
   await ann.getByRole('button', { name: 'Bid 1', disabled: true }).waitFor()
@@ -158,31 +161,35 @@ test('berries, without a build, plays in an owner room: directly between pages, 
     .toEqual([annId])
 })
 
-test('of two pages of one player, only the one that plays returns to the seat after a reload', async () => {
-  const { root } = await gameWithRooms(
-    { ...examples.berries, 'frame.html': '<iframe src="index.html"></iframe>' },
-    'owner',
-    true,
-  )
+test('of the editor and a tab, only the page that plays returns to the seat when both reload', async () => {
+  const frame = '<iframe src="index.html?__brivalto_view=editor"></iframe>'
+  const files = { ...examples.berries, 'frame.html': frame }
+  const { root } = await gameWithRooms(files, 'owner', true)
   const url = await serve(root)
   const tab = await open(url)
-  const panel = await tab.context().newPage()
-  await panel.goto(`${url}frame.html`)
-  const framed = panel.frameLocator('iframe')
-  const reloadBoth = async () => {
-    for (const page of [panel, tab]) await page.reload({ waitUntil: 'networkidle' })
+  const openEditor = async () => {
+    const page = await tab.context().newPage()
+    await page.goto(`${url}frame.html`)
+    return { page, panel: page.frameLocator('iframe') }
   }
-  await pressInLobby(tab, 'Play')
-  await tab.getByText('playing').waitFor()
-  await reloadBoth()
-  await tab.getByText('playing').waitFor()
-  await framed.getByText('Press Play.').waitFor()
-
-  await press(framed, 'Play')
-  await tab.getByText('This player went on in another tab').waitFor()
-  await reloadBoth()
-  await framed.getByText('playing').waitFor()
+  const reload = async (...pages: Page[]) => {
+    for (const page of pages) await page.reload({ waitUntil: 'networkidle' })
+  }
   await tab.getByText('Press Play.').waitFor()
+  const { page, panel } = await openEditor()
+  await panel.getByText('Press Play.').waitFor()
+  await press(panel, 'Play')
+  await panel.getByText('playing').waitFor()
+  await reload(page, tab)
+  await panel.getByText('playing').waitFor()
+  await tab.getByText('Press Play.').waitFor()
+
+  await press(tab, 'Play')
+  await panel.getByText('This player went on in another tab').waitFor()
+  await reload(tab, page)
+  await (await openEditor()).panel.getByText('Press Play.').waitFor()
+  await tab.getByText('playing').waitFor()
+  await panel.getByText('Press Play.').waitFor()
 })
 
 test.each(['popup', 'frame'])(

@@ -55,6 +55,8 @@ interface InitializedGame {
 
 /** The query key of an invitation link. */
 const INVITE_KEY = 'room'
+/** The query key by which the preview tells a page where it is shown. */
+const VIEW_KEY = '__brivalto_view'
 
 /** `View` is the state that this player sees; in an owner room it is one player's state. */
 export function createMultiplayerClient<View = unknown>(
@@ -144,8 +146,7 @@ export class MultiplayerClient<View = unknown> {
 
   /** The code of the invitation link that opened this page. */
   get invitedCode(): string | undefined {
-    if (typeof location === 'undefined') return undefined
-    return new URLSearchParams(location.search).get(INVITE_KEY)?.toUpperCase() || undefined
+    return pageQuery(INVITE_KEY)?.toUpperCase() || undefined
   }
 
   /** A link to this page that carries the room's code. */
@@ -207,14 +208,15 @@ export class MultiplayerClient<View = unknown> {
    * has taken it. An invitation to another room comes first.
    */
   async reconnect(): Promise<Room | undefined> {
-    // Two pages of one player, such as a preview's frame and a tab, reload together whenever the game changes. The one that
-    // doesn't play must leave the seat to the other.
-    const isOwnPage = globalThis.self === globalThis.top
-    if (!(this.#hasSeat.get<boolean>(this.config.gameId) ?? isOwnPage)) return undefined
-    return (
-      this.#room ??
-      this.#enter({ action: 'resume', code: this.invitedCode }).catch(ignoring(['seat_expired']))
-    )
+    // The editor's game panel and a browser tab reload together whenever the game changes. The one that doesn't play must
+    // leave the seat to the other.
+    const mayHaveSeat = this.#hasSeat.get<boolean>(this.config.gameId) ?? pageQuery(VIEW_KEY) !== 'editor'
+    if (!mayHaveSeat) return undefined
+    if (this.#room) return this.#room
+    const request = { action: 'resume', code: this.invitedCode } as const
+    const room = await this.#enter(request).catch(ignoring(['seat_expired']))
+    if (!room) this.#hasSeat.set(this.config.gameId, false)
+    return room
   }
 
   /** Gives the seat up at once. Closing the page holds it for `config.reconnectSeconds` instead. */
@@ -367,7 +369,7 @@ export class MultiplayerClient<View = unknown> {
       },
       onDrop: () => this.#setStatus('reconnecting'),
       onEnd: (error) => {
-        if (error.code === 'replaced') this.#hasSeat.set(this.config.gameId, false)
+        this.#hasSeat.set(this.config.gameId, false)
         this.#reset()
         this.#report(error)
       },
@@ -489,6 +491,10 @@ export class MultiplayerClient<View = unknown> {
 }
 
 const CLOSED_ROOM_CODES = ['room_not_found', 'room_full', 'room_started']
+
+function pageQuery(key: string) {
+  return typeof location === 'undefined' ? null : new URLSearchParams(location.search).get(key)
+}
 
 function ignoring(codes: string[]) {
   return (error: unknown) => {
