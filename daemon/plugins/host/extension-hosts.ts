@@ -141,6 +141,10 @@ export class ExtensionHosts {
     return this.scopes().filter((scope) => this.#alive(scope)?.imported(plugin))
   }
 
+  isIdle(scope: string): boolean {
+    return this.#alive(scope)?.isIdle ?? true
+  }
+
   generation(scope: string): number | undefined {
     return this.#alive(scope)?.generation
   }

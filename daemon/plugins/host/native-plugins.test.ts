@@ -103,7 +103,7 @@ test('the same version installed again runs its new code, and a plugin that is t
   expect(services.hosts.active(folder).size).toBe(0)
 })
 
-test("an update leaves the other plugins' commands running", async () => {
+test("an update leaves the other plugins' commands running, and otherwise nothing of the old process", async () => {
   const { run, install, folder, services } = await setUp()
   await install(
     { ...evaluator('other'), manifest: { ...evaluator().manifest, id: 'acme/other' } },
@@ -123,6 +123,11 @@ test("an update leaves the other plugins' commands running", async () => {
   expect(await run('name')).toBe('new')
   await writeFile(file, '')
   expect(await made).toBe('made')
+
+  const before = services.hosts.generation(folder)
+  await install({ ...evaluator('newer'), manifest: { ...evaluator().manifest, version: '3.0.0' } })
+  expect(await run('name')).toBe('newer')
+  expect(services.hosts.generation(folder)).toBeGreaterThan(before!)
 })
 
 test("no failure or progress text carries the plugin's secrets", async () => {

@@ -232,9 +232,15 @@ export class NativePlugins {
     return this.#hosts.stop(scope)
   }
 
-  /** Stops every host that imported the plugin's code. Only a new process runs changed code. */
+  /**
+   * Stops the hosts that imported the plugin's code, since only the end of the process frees all that the code took, such
+   * as a port. A project's host that is at work stays, for the sake of the other plugins in it.
+   */
   async reload(id: string): Promise<void> {
-    await Promise.all(this.#hosts.importers(id).map((scope) => this.stopScope(scope)))
+    const scopes = this.#hosts
+      .importers(id)
+      .filter((scope) => scope === APP_SCOPE || this.#hosts.isIdle(scope))
+    await Promise.all(scopes.map((scope) => this.stopScope(scope)))
   }
 
   async hostGeneration(folder: string): Promise<number | undefined> {

@@ -134,6 +134,11 @@ export class ExtensionHost {
     return !this.#ending && !this.#child.hasExited
   }
 
+  /** No call is under way, and nothing that a plugin opened keeps it awake. */
+  get isIdle(): boolean {
+    return this.#holds === 0 && !this.#requests.hasActivity
+  }
+
   get log(): string[] {
     return [...this.#child.log]
   }
@@ -378,7 +383,7 @@ export class ExtensionHost {
 
   #resetIdleTimer() {
     clearTimeout(this.#idleTimer)
-    if (!this.alive || this.#holds > 0 || this.#requests.hasActivity) return
+    if (!this.alive || !this.isIdle) return
     this.#idleTimer = setTimeout(() => this.#stopInBackground(), this.#setup.options.idleMs).unref()
   }
 
