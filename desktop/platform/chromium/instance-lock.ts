@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import { once } from 'node:events'
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, statSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -54,9 +54,13 @@ async function listens(server: Server, path: string) {
 }
 
 function refusal(folder: string, { code }: NodeJS.ErrnoException) {
-  // A start with sudo may have left it to root. The system's temporary folder is nobody's own.
-  if (code === 'EACCES' && folder !== tmpdir())
-    return `Your account may not write to ${folder}. To change that: sudo chown -R "$(id -un)" "${folder}"`
+  // The system's temporary folder is nobody's own.
+  if (code === 'EACCES' && folder !== tmpdir()) {
+    // A start with sudo may have left it to root. Otherwise the games in it are another person's.
+    const advice =
+      statSync(folder).uid === 0 ? `To change that: sudo chown -R "$(id -un)" "${folder}"` : ADVICE
+    return `Your account may not write to ${folder}. ${advice}`
+  }
   // With the socket elsewhere it would start, but the browser couldn't keep its profile on such a disk either.
   return `Brivalto can’t work in ${folder}, perhaps because its disk has the format FAT or exFAT. ${ADVICE}`
 }
