@@ -14,6 +14,12 @@ test.each([
   { before: 'A fox', typed: 'A 红fox', current: 'A fox jumps', expected: 'A 红fox jumps' },
   { before: 'A fox', typed: 'A fox跳', current: 'Big, a fox', expected: 'Big, a fox跳' },
   { before: 'A fox\nruns', typed: 'A fox\nruns快', current: 'An owl\nruns', expected: 'An owl\nruns快' },
+  {
+    before: 'A fox\nruns\nfar',
+    typed: 'A fox\nru快ns\nfar',
+    current: 'A fox\nfar',
+    expected: 'A fox\n快far',
+  },
   { before: 'A fox', typed: 'A 狐狸', current: 'A small fox', expected: 'A small 狐狸' },
   { before: 'A fox', typed: 'A 狐狸', current: 'A bear', expected: 'A 狐狸bear' },
   { before: 'A fox', typed: 'A fox', current: 'A bear', expected: 'A bear' },

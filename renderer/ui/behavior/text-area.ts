@@ -60,7 +60,9 @@ export function movedOffset(before: string, after: string, offset: number): numb
   const found = afterLines.flatMap((line, at) => (line === own ? [at] : []))
   const [nearest = index] = found.sort((a, b) => Math.abs(a - index) - Math.abs(b - index))
   const start = afterLines.slice(0, nearest).reduce((length, line) => length + line.length + 1, 0)
-  return Math.min(after.length, start + Math.min(column, afterLines[nearest]?.length ?? 0))
+  const place = start + Math.min(column, afterLines[nearest]?.length ?? 0)
+  const unchanged = unchangedAround(before, after) // a deleted line's place isn't inside the next one
+  return Math.max(unchanged.start, Math.min(place, after.length - unchanged.end))
 }
 
 /**
