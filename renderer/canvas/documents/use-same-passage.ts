@@ -12,8 +12,8 @@ interface Passage {
   above: number
   /** Whether the page ends here. It may then be unable to show as little as the source. */
   isAtEnd?: boolean
-  /** The last source, which knows its caret also once it is gone. */
-  source?: { field: HTMLTextAreaElement; above: number }
+  /** The last source, as it was left. */
+  source?: ReturnType<typeof sourceOf>
 }
 
 /**
@@ -30,18 +30,22 @@ export function useSamePassage(
   useLayoutEffect(() => {
     const { source } = passage.current
     const field = panes.current!.querySelector('textarea')
-    if (source && field && source.field !== field && hasStayed(passage.current, field.value)) {
-      const moved = (offset: number) => movedOffset(source.field.value, field.value, offset)
+    if (source && field?.selectionEnd === 0 && hasStayed(passage.current, field.value)) {
+      const moved = (offset: number) => movedOffset(source.text, field.value, offset)
       passage.current.above = moved(source.above)
-      field.setSelectionRange(moved(source.field.selectionEnd), moved(source.field.selectionEnd))
+      field.setSelectionRange(moved(source.caret), moved(source.caret))
     }
     // At the start there is nothing to scroll, which spares a layout for every node of a board that opens.
     for (const pane of passage.current.above === 0 ? [] : panes.current!.children) {
       if (pane instanceof HTMLTextAreaElement) scrollSource(pane, passage.current.above)
       else scrollPage(pane as HTMLElement, passage.current.above)
     }
-    if (field) passage.current.source = { field, above: passage.current.above }
-    if (place !== undefined) keep(place, passage.current)
+    if (!field) return
+    passage.current.source = sourceOf(field, passage.current.above)
+    return () => {
+      passage.current.source = sourceOf(field, passage.current.source!.above)
+      if (place !== undefined) keep(place, passage.current)
+    }
   }, [panes, view, place])
 
   const shown = useRef({ text, above: 0, gap: 0 })
@@ -56,7 +60,7 @@ export function useSamePassage(
   return ({ currentTarget: pane }: UIEvent<HTMLElement>) => {
     if (pane instanceof HTMLTextAreaElement) {
       const above = textAbove(pane)
-      passage.current = { above, source: { field: pane, above } }
+      passage.current = { above, source: sourceOf(pane, above) }
     } else {
       Object.assign(shown.current, pageAbove(pane))
       passage.current.above = shown.current.above
@@ -66,9 +70,13 @@ export function useSamePassage(
   }
 }
 
+function sourceOf({ value, selectionEnd }: HTMLTextAreaElement, above: number) {
+  return { text: value, caret: selectionEnd, above }
+}
+
 /** Whether the page still shows the passage of the source before it. */
 function hasStayed({ above, isAtEnd, source }: Passage, text: string) {
-  const before = movedOffset(source!.field.value, text, source!.above)
+  const before = movedOffset(source!.text, text, source!.above)
   return Math.abs(above - before) < SAME_PASSAGE || (isAtEnd && above < before)
 }
 
