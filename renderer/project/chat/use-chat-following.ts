@@ -94,8 +94,8 @@ export function useChatFollowing({ chatInput, visible, followingRef, onScrolled 
       before = body.scrollTop
       isPersonScrolling ||= input.isRecent()
       // New content also increases the distance to the end, so only scrolling up stops the following.
+      if (isPersonScrolling && hasLeft) leaveEnd()
       if (isPersonScrolling && distance < NEAR_END) followingRef.current = true
-      else if (isPersonScrolling && hasLeft) leaveEnd()
       setFarFromEnd(distance > FAR_FROM_END)
       latestOnScrolled.current()
     }

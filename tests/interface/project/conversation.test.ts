@@ -431,3 +431,29 @@ test('older turns come in above without moving what is read', async () => {
   await page.keyboard.type('More fog')
   expect(await prompt.textContent()).toBe('More fog')
 })
+
+test('whoever has just begun to scroll up isn’t moved by what changes above', async () => {
+  const service = await startLongConversation()
+  onTestFinished(() => service[Symbol.asyncDispose]())
+  const { page } = await app.openPage('#/projects/game/conversations/long', { service })
+  const last = page.locator('[data-turn=turn-499]')
+  await last.getByText('The fog').waitFor()
+  const body = page.locator('.agent-body')
+  const below = () =>
+    body.evaluate(({ scrollHeight, clientHeight, scrollTop }) => scrollHeight - clientHeight - scrollTop)
+  await expect.poll(below).toBeLessThan(1)
+  // As the scrolling is reported, since the chat returns to its end soon after.
+  await body.evaluate((chat) => {
+    const changeAbove = async () => {
+      const last = chat.querySelector<HTMLElement>('[data-turn=turn-499]')!
+      const { y } = last.getBoundingClientRect()
+      chat.querySelector<HTMLElement>('[data-turn=turn-494]')!.style.paddingBottom = '300px'
+      await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+      chat.dataset.moved = String(Math.round(last.getBoundingClientRect().y - y))
+    }
+    chat.addEventListener('scroll', changeAbove, { once: true })
+  })
+  await body.hover({ position: { x: 100, y: 100 } })
+  await page.mouse.wheel(0, -20)
+  await expect.poll(() => body.getAttribute('data-moved')).toBe('0')
+})
