@@ -23,7 +23,7 @@ interface VideoPromptInputProps {
   onSubmit?: () => void
 }
 
-const MENTION_BEFORE_CARET = /(?:^|[\s\p{Script=Han}，。；：、（(])@([^@\s]*)$/u
+const MENTION_BEFORE_CARET = /(?:^|[\s\p{Script=Han}，。；：、（！？(])@([^@\s]*)$/u
 
 /** The "@…" that is being typed; `start` is the place of its "@". */
 export function mentionQuery(text: string, caret: number) {
