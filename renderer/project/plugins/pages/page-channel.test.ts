@@ -7,7 +7,8 @@ function connect(onRequest: (request: PluginUiRequest) => unknown = () => undefi
   const errors: string[] = []
   const onError = (message: string) => errors.push(message)
   const onFlood = vi.fn()
-  const channel = new PluginPageChannel(port1, { onRequest, onError, onFlood, onReady() {}, onPong() {} })
+  const listener = { onRequest, onError, onFlood, onReady() {}, onPong() {}, onText() {} }
+  const channel = new PluginPageChannel(port1, listener)
   onTestFinished(() => channel.close())
   const heard: unknown[] = []
   port2.addEventListener('message', ({ data }) => heard.push(data))

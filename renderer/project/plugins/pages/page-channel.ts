@@ -24,6 +24,8 @@ interface ChannelListener {
   onReady: () => void
   onPong: () => void
   onError: (message: string) => void
+  /** The person has written in one of the page's fields, or went to another. */
+  onText: (isBegun: boolean) => void
   /** The page sent messages without end, and the channel is closed. */
   onFlood: () => void
 }
@@ -159,6 +161,7 @@ export class PluginPageChannel {
     if (isRecord(message)) {
       if (message.event === 'ready') return this.#listener.onReady()
       if (message.event === 'pong') return this.#listener.onPong()
+      if (message.event === 'text') return this.#listener.onText(message.isBegun === true)
       if (message.event === 'error') {
         const text = typeof message.message === 'string' ? message.message : 'Error'
         return this.#listener.onError(text.slice(0, MAX_ERROR_LENGTH))
