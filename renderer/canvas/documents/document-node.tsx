@@ -97,7 +97,11 @@ export function DocumentNode({ data, selected }: DocumentNodeProps) {
                 size="sm"
                 label={t('canvasDoc.preview')}
                 active={!isEditing}
-                onClick={() => setMode('preview')}
+                onClick={({ currentTarget }) => {
+                  setMode('preview')
+                  const view = currentTarget.parentElement!
+                  if (view.closest(':focus')) view.focus() // the node has the focus, or the board
+                }}
               >
                 <EyeIcon />
               </IconButton>
