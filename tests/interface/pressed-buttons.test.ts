@@ -107,6 +107,8 @@ test('buttons pressed while writing on a board leave the keys where they were, a
   expect(providers.paid()).toHaveLength(1)
 
   await nodeOf('page').click(HEADER)
+  await nodeOf('page').getByRole('button', { name: 'Preview', exact: true }).click()
+  await page.keyboard.press('Backspace') // keeps the node
   await nodeOf('page').getByRole('button', { name: 'Edit', exact: true }).click()
   const source = nodeOf('page').getByRole('textbox', { name: 'Markdown source' })
   await source.press('End')
