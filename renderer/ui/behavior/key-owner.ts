@@ -164,12 +164,9 @@ function pressKey(event: KeyboardEvent) {
   const isLetter = key.length === 1 && !ctrlKey && !metaKey && !altKey
   if (MOVING_KEYS.test(key)) {
     if (key === 'Tab' || target !== document.body) moveByKeys(event) // else it scrolls
-  } else if (isLetter && isByMouse && document.activeElement !== lastUsed) giveLetter()
-}
-
-/** Who has only read until now has the focus nowhere. */
-function giveLetter() {
-  if (!canUseKeys(document.activeElement!)) settleAfter(press)
+  } else if (isLetter && isByMouse && !canUseKeys(document.activeElement!)) {
+    settleAfter(press) // who has only read until now has the focus nowhere
+  }
 }
 
 /** A screen reader presses without pointer and key. So does the browser when it passes a click on to a label's field. */
