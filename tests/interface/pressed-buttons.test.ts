@@ -36,7 +36,7 @@ const PRESSES: [
   ['nothing', ['Game'], 'game'],
   ['playing', ['Add files and more', 'Plan mode'], 'message'],
   ['playing', ['Edit message', 'Cancel'], 'message'],
-  ['writing', ['Edit message', 'Escape'], 'message'],
+  ['writing', ['Edit message', 'Space', 'Escape'], 'message'],
   ['playing', ['Undo'], 'message'],
 ]
 
@@ -59,7 +59,8 @@ test('who has begun a message writes on after a press; else the keys belong to t
     await prompt.fill('')
     await (doing === 'playing' ? page.locator('.preview-frame') : prompt).click()
     if (doing === 'writing') await page.keyboard.type('Leap')
-    for (const name of pressed) await (name === 'Escape' ? page.keyboard.press(name) : person.press(name))
+    for (const name of pressed)
+      await (name === 'Space' || name === 'Escape' ? page.keyboard.press(name) : person.press(name))
 
     const message = `${doing}: ${pressed.join(', ')}`
     const hasKeys = () =>
