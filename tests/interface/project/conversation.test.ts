@@ -449,11 +449,11 @@ test('whoever has just begun to scroll up isn’t moved by what changes above', 
       const { y } = last.getBoundingClientRect()
       chat.querySelector<HTMLElement>('[data-turn=turn-494]')!.style.paddingBottom = '300px'
       await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
-      chat.dataset.moved = String(Math.round(last.getBoundingClientRect().y - y))
+      chat.dataset.hasJumped = String(Math.abs(last.getBoundingClientRect().y - y) > 100) // further than the wheel
     }
-    chat.addEventListener('scroll', changeAbove, { once: true })
+    chat.addEventListener('scroll', () => void changeAbove(), { once: true })
   })
   await body.hover({ position: { x: 100, y: 100 } })
   await page.mouse.wheel(0, -20)
-  await expect.poll(() => body.getAttribute('data-moved')).toBe('0')
+  await expect.poll(() => body.getAttribute('data-has-jumped')).toBe('false')
 })
