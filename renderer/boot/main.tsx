@@ -6,7 +6,11 @@ import { LOCAL_DEBUG_SESSION_ACTIVE } from '../client/local-debug.ts'
 import { initRuntimeService } from '../client/runtime-state.ts'
 import { t } from '../i18n/translate.ts'
 import { pageRoute, projectRoute } from '../navigation/hash-routes.ts'
-import { dropPendingPublish, hasSignInCode } from '../project/publishing/pending-publish.ts'
+import {
+  dropAfterRefusedCode,
+  dropPendingPublish,
+  hasSignInCode,
+} from '../project/publishing/pending-publish.ts'
 import { AuthProvider } from '../shell/account/auth-provider.tsx'
 import { pushNotificationPreferences } from '../shell/notifications/desktop-notifications.ts'
 import { startUsageAnalytics } from '../shell/usage-data/analytics.ts'
@@ -42,6 +46,10 @@ const [accountClient] = await Promise.all([
   initRuntimeService(),
   keyAccepted,
 ])
+void accountClient
+  ?.session()
+  .finally(dropAfterRefusedCode)
+  .catch(() => {}) // the page says why there is none
 pushAutoUpdatePreference()
 pushNotificationPreferences()
 if (hasInsetWindowButtons()) document.documentElement.classList.add('desktop-macos')

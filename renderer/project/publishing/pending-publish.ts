@@ -23,13 +23,18 @@ export function hasSignInCode() {
   return new URLSearchParams(location.search).has('code')
 }
 
+/** Once the account client is done with the address. Whoever signs in later didn't ask for what waits. */
+export function dropAfterRefusedCode() {
+  if (hasSignInCode()) dropPendingPublish()
+}
+
 /** Returns this project's pending publication, once. */
 export function takePendingPublish(projectId: string): GameMetadata | undefined {
+  dropAfterRefusedCode()
   const text = sessionStorage.getItem(PENDING_PUBLISH_KEY)
   if (text === null) return undefined
   dropPendingPublish()
   const pending = parse(text)
-  if (hasSignInCode()) return undefined // it was refused, and whoever is signed in didn't ask for this
   if (!isRecord(pending) || pending.projectId !== projectId) return undefined
   const { createdAt, title, description } = pending
   const isFresh = typeof createdAt === 'number' && Date.now() - createdAt <= PENDING_PUBLISH_MAX_AGE_MS

@@ -134,74 +134,100 @@ test(
   },
 )
 
-test('in a plain tab, what waits for a sign-in is published only when the person comes back signed in', async () => {
-  const cloud = await startPublishCloud()
-  const service = await startTestService({ environment: { CLOUD_API_URL: cloud.url } })
-  await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
-  await using app = await openInterface(url)
-  const openGame = async () => {
-    const { id } = await addGame(service)
-    const { page } = await app.openPage(`#/projects/${id}`, { service })
-    const provider = { status: 200, body: 'GitHub' }
-    await page.route('https://auth.test/**', (route) =>
-      route.fulfill(
-        route.request().url().includes('/authorize') ? provider : { json: sessionOf(CLOUD_TOKEN) },
-      ),
-    )
-    const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
-    const openDialog = async () => {
-      await press('Publish')
-      await page.getByRole('menuitem', { name: 'Publish to the community' }).click()
-      await page.getByRole('dialog', { name: 'Publish game' }).waitFor()
+test(
+  'in a plain tab, what waits for a sign-in is published only when the person comes back signed in',
+  { timeout: 240_000 },
+  async () => {
+    const cloud = await startPublishCloud()
+    const service = await startTestService({ environment: { CLOUD_API_URL: cloud.url } })
+    await service.ask('/settings/onboarding', { status: 'skipped', step: 'welcome' }, 'PUT')
+    await using app = await openInterface(url)
+    const openGame = async () => {
+      const { id } = await addGame(service)
+      const { page } = await app.openPage(`#/projects/${id}`, { service })
+      const provider = { status: 200, body: 'GitHub' }
+      await page.route('https://auth.test/**', (route) =>
+        route.fulfill(
+          route.request().url().includes('/authorize') ? provider : { json: sessionOf(CLOUD_TOKEN) },
+        ),
+      )
+      const press = (name: string) => page.getByRole('button', { name, exact: true }).last().click()
+      const openDialog = async () => {
+        await press('Publish')
+        await page.getByRole('menuitem', { name: 'Publish to the community' }).click()
+        await page.getByRole('dialog', { name: 'Publish game' }).waitFor()
+      }
+      return { page, provider, press, openDialog }
     }
-    return { page, provider, press, openDialog }
-  }
 
-  const { page, provider, press, openDialog } = await openGame()
-  await openDialog()
-  await press('Publish')
-  provider.status = 204 // the page stays, as it does after "Back" from the browser's cache
-  await press('Sign in with GitHub')
-  const signIn = page.getByRole('dialog', { name: 'Sign in to Brivalto' })
-  await signIn.getByRole('button', { name: 'Close', disabled: false }).waitFor()
-  await page.mouse.click(5, 5)
-  expect(await signIn.isVisible()).toBe(true)
-  await page.keyboard.press('Escape')
-  await signIn.waitFor({ state: 'detached' })
+    const { page, provider, press, openDialog } = await openGame()
+    await openDialog()
+    await press('Publish')
+    provider.status = 204 // the page stays, as it does after "Back" from the browser's cache
+    await press('Sign in with GitHub')
+    const signIn = page.getByRole('dialog', { name: 'Sign in to Brivalto' })
+    await signIn.getByRole('button', { name: 'Close', disabled: false }).waitFor()
+    await page.mouse.click(5, 5)
+    expect(await signIn.isVisible()).toBe(true)
+    await page.keyboard.press('Escape')
+    await signIn.waitFor({ state: 'detached' })
 
-  await press('Publish')
-  provider.status = 200
-  await press('Sign in with GitHub')
-  await page.waitForURL('https://auth.test/**')
-  await page.goBack()
-  await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
-  await goToSettings(page, 'account')
-  await press('Sign in')
-  await page.getByLabel('Email').fill('ada@example.com')
-  await press('Send a code')
-  await page.getByLabel('Code').waitFor()
-  await page.mouse.click(5, 5) // as one comes back from another window
-  await page.getByLabel('Code').fill('123456')
-  await page.keyboard.press('Enter')
-  await page.getByText('Signed in as ada@example.com').waitFor()
-  await page.goBack()
-  await openDialog()
-  expect(cloud.games.size).toBe(0)
+    await press('Publish')
+    provider.status = 200
+    await press('Sign in with GitHub')
+    await page.waitForURL('https://auth.test/**')
+    await page.goBack()
+    await page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+    await goToSettings(page, 'account')
+    await press('Sign in')
+    await page.getByLabel('Email').fill('ada@example.com')
+    await press('Send a code')
+    await page.getByLabel('Code').waitFor()
+    await page.mouse.click(5, 5) // as one comes back from another window
+    await page.getByLabel('Code').fill('123456')
+    await page.keyboard.press('Enter')
+    await page.getByText('Signed in as ada@example.com').waitFor()
+    await page.goBack()
+    await openDialog()
+    expect(cloud.games.size).toBe(0)
 
-  const other = await openGame()
-  await other.openDialog()
-  await other.press('Publish')
-  await other.press('Sign in with GitHub')
-  await other.page.waitForURL('https://auth.test/**')
-  const back = new URL(new URL(other.page.url()).searchParams.get('redirect_to')!)
-  back.searchParams.set('code', 'c1')
-  const shown = Promise.withResolvers<void>()
-  await other.page.route('https://auth.test/**/token?**', async (route) => {
-    await shown.promise // the project opens faster than the account service answers
-    await route.fallback()
-  })
-  await other.page.goto(back.href)
-  await other.page.getByRole('textbox', { name: 'Prompt' }).waitFor()
-  shown.resolve()
-  await other.page.getByRole('dialog', { name: 'Your game is published' }).waitFor()
-})
+    const signInElsewhere = async ({ page, press }: Awaited<ReturnType<typeof openGame>>) => {
+      await press('Sign in with GitHub')
+      await page.waitForURL('https://auth.test/**')
+      const back = new URL(new URL(page.url()).searchParams.get('redirect_to')!)
+      back.searchParams.set('code', 'c1')
+      return back.href
+    }
+    const refused = await openGame()
+    await refused.openDialog()
+    await refused.press('Publish')
+    const refusedAddress = await signInElsewhere(refused)
+    await refused.page.route('https://auth.test/**/token?**', (route) =>
+      route.fulfill({ status: 400, json: {} }),
+    )
+    await refused.page.goto(refusedAddress)
+    await refused.page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+    await refused.page.unroute('https://auth.test/**/token?**')
+    await goToSettings(refused.page, 'account')
+    await refused.press('Sign in')
+    await refused.page.goto(await signInElsewhere(refused))
+    await refused.page.getByText('Signed in as ada@example.com').waitFor()
+    await refused.page.evaluate(`location.hash = ${JSON.stringify(new URL(refusedAddress).hash)}`)
+    await refused.openDialog()
+    expect(cloud.games.size).toBe(0)
+
+    const other = await openGame()
+    await other.openDialog()
+    await other.press('Publish')
+    const address = await signInElsewhere(other)
+    const shown = Promise.withResolvers<void>()
+    await other.page.route('https://auth.test/**/token?**', async (route) => {
+      await shown.promise // the project opens faster than the account service answers
+      await route.fallback()
+    })
+    await other.page.goto(address)
+    await other.page.getByRole('textbox', { name: 'Prompt' }).waitFor()
+    shown.resolve()
+    await other.page.getByRole('dialog', { name: 'Your game is published' }).waitFor()
+  },
+)
