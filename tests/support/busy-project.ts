@@ -288,8 +288,9 @@ function missing(expected: Set<string>, found: string[]) {
 function modelReply({ body }: ScriptedRequest): ScriptedReply {
   if (!body.tools?.length) return { text: 'Fox' }
   const message = body.messages.findLast(({ role }: { role: string }) => role === 'user')
+  // Not the files that an undo has put back, of which the model is told with the message.
   const prompt = JSON.stringify(message)
-    .match(/turn-[\w-]+/g)!
+    .match(/turn-[\w-]+(?![\w.-])/g)!
     .at(-1)!
   if (body.messages.at(-1).role === 'tool') return { text: answerTo(prompt) }
   return {
