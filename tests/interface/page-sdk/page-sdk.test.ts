@@ -37,7 +37,9 @@ afterAll(() => Promise.all([pages.close(), closeServer(windowServer), project.re
 async function openGallery({ appearance = 'light' as 'light' | 'dark', locale = 'en' } = {}) {
   const { page, errors } = await app.openPage(windowUrl, { viewport: { width: 400, height: 1560 } })
   const heard: Record<string, unknown>[] = []
-  await page.exposeFunction('hear', (message: Record<string, unknown>) => heard.push(message))
+  await page.exposeFunction('hear', (message: Record<string, unknown>) => {
+    if (message.event !== 'text') heard.push(message) // comes with each letter
+  })
   const values = await page.evaluate(
     ([names, appearance]) => {
       document.documentElement.dataset.appearance = appearance
