@@ -138,6 +138,7 @@ test('a number that can be read in two ways is asked about before anything chang
   const question = page.getByRole('dialog', { name: 'Which number is “1.250”?' })
   await convert(2, 'Number')
   await question.getByText('row 2 of “HP”').waitFor()
+  await question.locator(':focus').waitFor() // it hears no keys before
   await press('Escape')
   await question.waitFor({ state: 'detached' })
   await expect.poll(saved).toBe('Bat,3,FALSCH|Ogre,1.250,WAHR')
