@@ -15,8 +15,12 @@ const SERVICE = `
   import { readFileSync } from 'node:fs'
   import { createServer } from 'node:http'
   const script = () => JSON.parse(readFileSync(process.env.BRIVALTO_DATA_DIR + '/script.json', 'utf8'))
-  createServer(({ method, url }, response) => {
-    const [status, body] = url === '/health' ? [200] : (script()[method + ' ' + url] ?? [404])
+  let token = ''
+  process.stdin.on('data', (data) => (token += data))
+  createServer(({ method, url, headers }, response) => {
+    // Another test's shell may look for its own service on this port, which it found free a moment ago.
+    const health = headers.authorization === 'Bearer ' + token ? 200 : 401
+    const [status, body] = url === '/health' ? [health] : (script()[method + ' ' + url] ?? [404])
     response.writeHead(status).end(JSON.stringify(body))
   }).listen(Number(process.env.DAEMON_PORT), '127.0.0.1')
   process.on('disconnect', process.exit).on('message', ({ channel, id }) => {
