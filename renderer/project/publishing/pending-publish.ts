@@ -23,7 +23,10 @@ export function hasSignInCode() {
   return new URLSearchParams(location.search).has('code')
 }
 
-/** Once the account client is done with the address. Whoever signs in later didn't ask for what waits. */
+/**
+ * Drops what waited for a sign-in that was refused: whoever signs in later didn't ask for it. The account client leaves a
+ * refused code in the address, so call this only once it has read that.
+ */
 export function dropAfterRefusedCode() {
   if (hasSignInCode()) dropPendingPublish()
 }
