@@ -66,12 +66,12 @@ async function openingTime(page: Page): Promise<number> {
   return total(taskDurations(between))
 }
 
-/** Scrolls up one screen per frame until the first turn is visible. */
+/** Scrolls up one screen per frame, as with a wheel, until the first turn is visible. */
 function scrollToStart(page: Page): Promise<void> {
   return page.evaluate(`new Promise((resolve) => {
     const body = document.querySelector('.agent-body')
-    body.dispatchEvent(new WheelEvent('wheel', { bubbles: true })) // only a person's scrolling leaves the end
     const step = () => {
+      body.dispatchEvent(new WheelEvent('wheel', { deltaY: -700, bubbles: true })) // only a person leaves the end
       body.scrollTop -= 700
       const isDone = body.scrollTop === 0 && body.querySelector('[data-turn="turn-0"]')
       if (isDone) resolve()
