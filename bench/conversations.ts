@@ -7,10 +7,12 @@ import { ConversationImageStore } from '../daemon/agent/conversations/conversati
 import { conversationItems } from '../daemon/agent/conversations/conversation-items.ts'
 import { ConversationManager } from '../daemon/agent/conversations/index.ts'
 import type { Bench } from './run.ts'
+import { startBenchService } from './support/bench-service.ts'
 import { median } from './support/timing.ts'
 
 const TURNS = 2500
 const RUNS = 7
+const RESULT_LINES = 60
 
 /** Opening a long conversation: 10,000 items in a session file of 50 MB. */
 const bench: Bench = async () => {
@@ -35,6 +37,7 @@ const bench: Bench = async () => {
       again.push(await time(() => openConversation(store, project)))
       listing.push(await time(() => newStore().list(project)))
     }
+    const [shown, shownShort] = await viewingTimes()
     return [
       {
         what: 'Opening a conversation of 10,000 items (50 MB)',
@@ -54,12 +57,37 @@ const bench: Bench = async () => {
         reference: median(parsing),
         referenceName: 'parsing its JSON',
       },
+      {
+        what: 'Sending it to a window',
+        ours: shown,
+        reference: shownShort,
+        referenceName: 'one with short results',
+        limit: 2,
+      },
     ]
   } finally {
     await rm(folder, { recursive: true })
   }
 }
 export default bench
+
+/** How long a window waits for the conversation, and for one of the same length whose tools answer in a line. */
+async function viewingTimes(): Promise<[long: number, short: number]> {
+  await using service = await startBenchService()
+  const response = await service.send('/projects', { type: 'web-game' })
+  const { id, storagePath } = (await response.json()) as ProjectRecord
+  const sessions = join(storagePath, 'session')
+  await mkdir(sessions, { recursive: true })
+  const viewingTime = async (conversation: string, resultLines: number) => {
+    await writeFile(join(sessions, `2026_${conversation}.jsonl`), longConversation(conversation, resultLines))
+    const view = async () => (await service.send(`/projects/${id}/conversations/${conversation}`)).json()
+    await view()
+    const times: number[] = []
+    for (let run = 0; run < RUNS; run++) times.push(await time(view))
+    return median(times)
+  }
+  return [await viewingTime('long', RESULT_LINES), await viewingTime('short', 1)]
+}
 
 async function parseLines(path: string) {
   const text = (await readFile(path)).toString('utf8')
@@ -86,11 +114,11 @@ async function time(work: () => Promise<unknown>) {
 }
 
 /** Turns in which the agent edits a file and runs the tests. */
-function longConversation(): string {
+function longConversation(conversation = 'long', resultLines = RESULT_LINES): string {
   const timestamp = new Date(0).toISOString()
-  const header = { type: 'session', version: 3, id: 'long', timestamp, cwd: '/game' }
+  const header = { type: 'session', version: 3, id: conversation, timestamp, cwd: '/game' }
   const code = Array.from(
-    { length: 60 },
+    { length: resultLines },
     (_, line) => `  const value${line} = compute(${line}) // keep the player on the ground`,
   )
   const patch = `--- a\n+++ a\n@@ -1,60 +1,60 @@\n${code.map((line) => `-${line}\n+${line}!`).join('\n')}\n`

@@ -24,6 +24,9 @@ export interface ConversationViewServices {
   historyCleared: (project: ProjectRecord) => Promise<number | undefined>
 }
 
+/** The longest output that comes with the conversation. */
+const MAX_VIEW_OUTPUT = 1000
+
 export async function readConversation(
   services: ConversationViewServices,
   project: ProjectRecord,
@@ -37,6 +40,7 @@ export async function readConversation(
 
   // No `await` from here on: items, state and cursor must be one consistent snapshot.
   const items = currentItems(agents, { project, conversation }, branch, clearedBefore)
+  const activeTurnId = agents.activeTurnId(project.id, id)
   const nativeActivity = agents.nativeActivity(project.id, id)
   return {
     conversation: conversation.summary,
@@ -44,8 +48,10 @@ export async function readConversation(
     settings,
     turns: groupThreadItems(
       id,
-      items.map((item) => images.item(project.id, item)),
-      agents.activeTurnId(project.id, id),
+      items.map((item) =>
+        images.item(project.id, item.turnId === activeTurnId ? item : withoutLongResult(item)),
+      ),
+      activeTurnId,
     ),
     cursor: events.cursor,
     eventEpoch: notices.epoch,
@@ -56,6 +62,26 @@ export async function readConversation(
     scheduledMessages: scheduledMessages.list(project.id, id),
     ...(nativeActivity !== undefined && { nativeActivity }),
   }
+}
+
+/** What a conversation keeps folded away can be nearly all of its size. */
+function withoutLongResult(item: ThreadItem): ThreadItem {
+  if (item.type !== 'dynamicToolCall' && item.type !== 'mcpToolCall') return item
+  const { output = '', fileDiff, ...call } = item
+  return fileDiff || output.length > MAX_VIEW_OUTPUT ? { ...call, isResultOmitted: true } : item
+}
+
+/** The items of one turn, with their whole results. */
+export async function readTurnItems(
+  services: Pick<ConversationViewServices, 'conversations' | 'agents' | 'images'>,
+  project: ProjectRecord,
+  conversation: StoredConversation,
+  turnId: string,
+): Promise<ThreadItem[]> {
+  const branch = await readSettledBranch(services, project, conversation)
+  return currentItems(services.agents, { project, conversation }, branch)
+    .filter((item) => item.turnId === turnId)
+    .map((item) => services.images.item(project.id, item))
 }
 
 /** Reads the branch, and retries when a turn started or closed during the read. */

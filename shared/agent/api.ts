@@ -13,7 +13,7 @@ import type { AgentNoticePage } from './agent-notices.ts'
 import { ACCOUNT_RUNTIME_IDS } from './agent-runtimes.ts'
 import type { ContextUsage, ConversationSettings, ConversationView } from './conversation-view.ts'
 import { AttachmentId, type TurnRequest } from './turn-request.ts'
-import type { ConversationAttachment, ConversationSummary } from './turns.ts'
+import type { ConversationAttachment, ConversationSummary, ThreadItem } from './turns.ts'
 import type { WebSearchSettings } from './web-search.ts'
 
 const closed = { additionalProperties: false }
@@ -167,6 +167,8 @@ export interface AgentApi {
     query: { reset?: '1' }
     answer: ConversationView
   }
+  /** All of a turn, with the long results that a `ConversationView` leaves out. */
+  'GET /projects/:projectId/conversations/:conversationId/turns/:turnId/items': { answer: ThreadItem[] }
   'PATCH /projects/:projectId/conversations/:conversationId': {
     body: ConversationTitle
     answer: ConversationSummary

@@ -105,6 +105,8 @@ interface ToolCallBase extends ItemBase, ToolOutput {
   tool: string
   /** Bounded: an object, or the beginning of its JSON text. */
   arguments?: unknown
+  /** `output` and `fileDiff` are left out here, and stand in the turn's own items. */
+  isResultOmitted?: true
 }
 
 export interface DynamicToolCallItem extends ToolCallBase {

@@ -20,7 +20,7 @@ import type { ConversationModels } from '../conversation-settings/conversation-m
 import { createConversation } from '../conversation-settings/new-conversation.ts'
 import type { OutsideAgents } from '../conversation-settings/outside-agents.ts'
 import type { StartingModels } from '../conversation-settings/starting-model.ts'
-import { readConversation, type ConversationViewServices } from '../conversation-view.ts'
+import { readConversation, readTurnItems, type ConversationViewServices } from '../conversation-view.ts'
 import { findConversation, type LookupServices } from './lookups.ts'
 
 export interface ConversationRouteServices extends ConversationViewServices, LookupServices {
@@ -47,6 +47,14 @@ export function conversationRoutes(server: HttpServer, services: ConversationRou
     const { project, conversation } = await findConversation(services, params)
     return readConversation(services, project, conversation)
   })
+  route(
+    server,
+    'GET /projects/:projectId/conversations/:conversationId/turns/:turnId/items',
+    async ({ params }) => {
+      const { project, conversation } = await findConversation(services, params)
+      return readTurnItems(services, project, conversation, params.turnId)
+    },
+  )
   route(
     server,
     'PATCH /projects/:projectId/conversations/:conversationId',

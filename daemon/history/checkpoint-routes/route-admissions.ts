@@ -99,6 +99,7 @@ export const ADMISSIONS: Record<Exclude<ProjectRoute, ProjectRead>, Admission> &
   'DELETE /projects/:projectId/conversations/:conversationId/scheduled-messages/:messageId': 'talks',
   'POST /projects/:projectId/conversations/:conversationId/turns': 'talks',
   'POST /projects/:projectId/conversations/:conversationId/turns/:turnId/cancel': 'free',
+  'GET /projects/:projectId/conversations/:conversationId/turns/:turnId/items': 'talks',
   'POST /projects/:projectId/conversations/:conversationId/unarchive': 'talks',
   'GET /projects/:projectId/conversations/archived': 'talks',
   'DELETE /projects/:projectId/conversations/archived/:conversationId': 'talks',

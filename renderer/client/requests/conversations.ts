@@ -44,6 +44,12 @@ export function getConversation(projectId: string, conversationId: string, reset
   })
 }
 
+export function getTurnItems(projectId: string, conversationId: string, turnId: string) {
+  return request('GET /projects/:projectId/conversations/:conversationId/turns/:turnId/items', {
+    params: { projectId, conversationId, turnId },
+  })
+}
+
 export function updateConversation(projectId: string, conversationId: string, title: string) {
   return request('PATCH /projects/:projectId/conversations/:conversationId', {
     params: { projectId, conversationId },

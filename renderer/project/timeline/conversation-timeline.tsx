@@ -75,14 +75,24 @@ function Timeline({
   const { first, showEarlier } = useTurnWindow(turns, root)
   const { copiedId, copy } = useCopied()
   const [revising, setRevising] = useState(false)
+  const conversationId = allTurns[0]?.conversationId ?? ''
   const scope = useMemo(
     () => ({
       projectId,
+      conversationId,
       links: { projectId, workspacePath, onOpenWorkspaceFile, onOpenInBrowser },
       plugins,
       workspaceRevision,
     }),
-    [projectId, workspacePath, onOpenWorkspaceFile, onOpenInBrowser, plugins, workspaceRevision],
+    [
+      projectId,
+      conversationId,
+      workspacePath,
+      onOpenWorkspaceFile,
+      onOpenInBrowser,
+      plugins,
+      workspaceRevision,
+    ],
   )
 
   const lastUser = turns.findLast(hasUserMessage)

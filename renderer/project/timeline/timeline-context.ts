@@ -6,6 +6,7 @@ import type { MarkdownOptions } from '../../ui/markdown/markdown-context.ts'
 /** What every view of a timeline may need. */
 interface TimelineScope {
   projectId: string
+  conversationId: string
   /** What links in answers can open. */
   links: MarkdownOptions
   plugins: readonly ComposerPlugin[]
@@ -15,6 +16,7 @@ interface TimelineScope {
 
 export const TimelineContext = createContext<TimelineScope>({
   projectId: '',
+  conversationId: '',
   links: {},
   plugins: [],
   workspaceRevision: 0,

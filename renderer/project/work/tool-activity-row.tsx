@@ -63,9 +63,9 @@ export const ToolActivityRow = memo(function ToolActivityRow({
 })
 
 export function isToolExpandable(item: ToolCall): boolean {
-  const { status, truncated, output, images, fileDiff } = item
+  const { status, truncated, output, images, fileDiff, isResultOmitted } = item
   const hasResult = Boolean(output) || Boolean(images?.length)
-  if (status === 'failed' || truncated) return true
+  if (status === 'failed' || truncated || isResultOmitted) return true
   if (item.type === 'mcpToolCall') return item.arguments !== undefined || hasResult
   switch (item.tool) {
     case 'bash':

@@ -1,8 +1,11 @@
 import type { ReactNode } from 'react'
 import type { PromptImage } from '#shared/agent/turns.ts'
+import { getTurnItems } from '../../client/requests/conversations.ts'
+import { useRead } from '../../client/use-read.ts'
 import { t } from '../../i18n/translate.ts'
 import { ImageGallery } from '../../widgets/media/images/image-gallery.tsx'
 import { DiffHunks } from '../changes/diff-hunks.tsx'
+import { useTimelineScope } from '../timeline/timeline-context.ts'
 import type { ToolCall } from '../timeline/turn-display.ts'
 import { argumentPath, argumentQuery, argumentText } from './tool-arguments.ts'
 import './tool-texts.ts'
@@ -10,6 +13,20 @@ import '../changes/texts.ts'
 
 /** What a tool was given and what it gave back. */
 export function ToolDetails({ item }: { item: ToolCall }) {
+  return item.isResultOmitted ? <OmittedDetails item={item} /> : <WholeDetails item={item} />
+}
+
+function OmittedDetails({ item: { id, turnId } }: { item: ToolCall }) {
+  const { projectId, conversationId } = useTimelineScope()
+  const { data, error } = useRead(['turn-items', projectId, conversationId, turnId], () =>
+    getTurnItems(projectId, conversationId, turnId),
+  )
+  const item = data?.find((whole): whole is ToolCall => whole.id === id)
+  if (error) return <p className="tool-detail-error">{error}</p>
+  return item && <WholeDetails item={item} />
+}
+
+function WholeDetails({ item }: { item: ToolCall }) {
   const { tool, output } = item
   if (item.type === 'mcpToolCall') return <GeneralDetails item={item} />
   switch (tool) {

@@ -288,6 +288,19 @@ test('what one unfolds at the end folds up again at the same place', async () =>
   }
 })
 
+test('a long result of a tool is there when one unfolds it after a reload', async () => {
+  const { model, page, say } = await openGame()
+  model.reply({ calls: [{ name: 'bash', args: { command: 'seq 900' } }] }, { text: 'Counted.' })
+  await say('Count')
+  await page.getByRole('button', { name: 'Send' }).waitFor()
+  await page.reload()
+  const lines = page.locator('.turn summary')
+  for (const at of [0, 1, 2]) await lines.nth(at).click()
+  await lastTurn(page)
+    .getByText(/\b450\b/)
+    .waitFor()
+})
+
 test('a failed turn says why, and can be tried again', async () => {
   const { model, page, say } = await openGame()
   model.reply({ status: 401, error: 'Bad key' })
