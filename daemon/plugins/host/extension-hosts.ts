@@ -99,6 +99,10 @@ export class ExtensionHosts {
     await this.#hosts.get(scope)?.deactivate(plugin)
   }
 
+  async discard(scope: string, plugin: string): Promise<void> {
+    await this.#alive(scope)?.discard(plugin)
+  }
+
   async stop(scope: string): Promise<void> {
     await this.#hosts.get(scope)?.stop()
   }
@@ -139,10 +143,6 @@ export class ExtensionHosts {
   /** The scopes whose host has imported the plugin's code, whether the plugin is still on or not. */
   importers(plugin: string): string[] {
     return this.scopes().filter((scope) => this.#alive(scope)?.imported(plugin))
-  }
-
-  isIdle(scope: string): boolean {
-    return this.#alive(scope)?.isIdle ?? true
   }
 
   generation(scope: string): number | undefined {

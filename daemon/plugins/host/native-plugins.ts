@@ -188,7 +188,12 @@ export class NativePlugins {
     const outdated = [...this.#hosts.active(scope)].filter(
       ([id, { version }]) => named(allowed, id)?.version !== version,
     )
-    await Promise.all(outdated.map(([id]) => this.#hosts.deactivate(scope, id)))
+    await Promise.all(
+      outdated.map(async ([id]) => {
+        await this.#hosts.deactivate(scope, id)
+        await this.#hosts.discard(scope, id) // its timers and servers would go on
+      }),
+    )
   }
 
   /** The same for every host but the drafts', which their workspaces restart. */
@@ -232,15 +237,11 @@ export class NativePlugins {
     return this.#hosts.stop(scope)
   }
 
-  /**
-   * Stops the hosts that imported the plugin's code, since only the end of the process frees all that the code took, such
-   * as a port. A project's host that is at work stays, for the sake of the other plugins in it.
-   */
+  /** Lets go of code that was replaced or removed. */
   async reload(id: string): Promise<void> {
-    const scopes = this.#hosts
-      .importers(id)
-      .filter((scope) => scope === APP_SCOPE || this.#hosts.isIdle(scope))
-    await Promise.all(scopes.map((scope) => this.stopScope(scope)))
+    const stop = (scope: string) =>
+      scope === APP_SCOPE ? this.stopScope(scope) : this.#hosts.discard(scope, id)
+    await Promise.all(this.#hosts.importers(id).map(stop))
   }
 
   async hostGeneration(folder: string): Promise<number | undefined> {

@@ -86,6 +86,7 @@ export class ExtensionHost {
   #startMs: number | undefined
   #startTimer: NodeJS.Timeout
   #idleTimer: NodeJS.Timeout | undefined
+  #idleMs: number
   #holds = 0
   /** Why it is no longer alive. "killing" is for a request that never ended. */
   #ending: { as: 'stopping' | 'exited' } | { as: 'killing'; culprit: string | undefined } | undefined
@@ -103,6 +104,7 @@ export class ExtensionHost {
     this.project = project
     this.generation = generation
     this.#setup = setup
+    this.#idleMs = options.idleMs
     this.#child = new HostChild(options, project, {
       message: (message) => this.#receive(message),
       gone: (reason) => this.#onGone(reason),
@@ -132,11 +134,6 @@ export class ExtensionHost {
 
   get alive(): boolean {
     return !this.#ending && !this.#child.hasExited
-  }
-
-  /** No call is under way, and nothing that a plugin opened keeps it awake. */
-  get isIdle(): boolean {
-    return this.#holds === 0 && !this.#requests.hasActivity
   }
 
   get log(): string[] {
@@ -220,6 +217,17 @@ export class ExtensionHost {
       cancelCalls() // those that started while this waited
       return this.#unload(plugin)
     })
+  }
+
+  /**
+   * Ends the plugin's calls, and the process as soon as no other plugin is at work in it: only that frees all that the
+   * plugin's code took, such as a port.
+   */
+  async discard(plugin: string): Promise<void> {
+    this.#idleMs = 0
+    const failure = new ExtensionHostError('cancelled', `${plugin} was updated or removed`)
+    this.#requests.giveUpCalls(plugin, failure)
+    if (this.#isIdle(plugin)) await this.stop()
   }
 
   /** Keeps the host from stopping while idle, until the result is called. */
@@ -383,8 +391,13 @@ export class ExtensionHost {
 
   #resetIdleTimer() {
     clearTimeout(this.#idleTimer)
-    if (!this.alive || !this.isIdle) return
-    this.#idleTimer = setTimeout(() => this.#stopInBackground(), this.#setup.options.idleMs).unref()
+    if (!this.alive || !this.#isIdle()) return
+    this.#idleTimer = setTimeout(() => this.#stopInBackground(), this.#idleMs).unref()
+  }
+
+  /** No call is under way, but for those of one plugin, and nothing that a plugin opened keeps it awake. */
+  #isIdle(except?: string) {
+    return this.#holds === 0 && !this.#requests.hasActivity(except)
   }
 
   #kill(culprit: string | undefined) {

@@ -60,8 +60,9 @@ export class PendingRequests {
     return this.#pending.size
   }
 
-  get hasActivity(): boolean {
-    return this.#pending.values().some(({ type }) => type !== 'stats')
+  /** Whether anything but "stats" is under way, apart from the requests for one plugin. */
+  hasActivity(except?: string): boolean {
+    return this.#pending.values().some(({ type, plugin }) => type !== 'stats' && plugin !== except)
   }
 
   nextId(): number {
