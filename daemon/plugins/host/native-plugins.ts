@@ -191,7 +191,8 @@ export class NativePlugins {
     await Promise.all(
       outdated.map(async ([id]) => {
         await this.#hosts.deactivate(scope, id)
-        await this.#hosts.discard(scope, id) // its timers and servers would go on
+        // Its timers and servers would go on. A new version may be at work by now.
+        if (!this.#hosts.active(scope).has(id)) await this.#hosts.discard(scope, id)
       }),
     )
   }
