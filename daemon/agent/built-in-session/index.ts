@@ -91,6 +91,7 @@ export async function createPiSession(setup: BuiltInSessionSetup): Promise<Agent
       fileNotes: fileNotes(project.workspacePath, { seen, problem: setup.fileProblem }),
       checkpointFactory: checkpointGuard({
         state,
+        file,
         stop: () => stop(),
         readNotice: () => latestWorkspaceNotice(project),
         snapshotBeforeMessage: setup.snapshotBeforeMessage,
