@@ -27,7 +27,7 @@ export function agentErrorSettings({
   diagnostics,
 }: Pick<AgentError, 'code' | 'diagnostics'>): SettingsSection | undefined {
   if (code === 'runtime_incompatible' || code === 'runtime_probe_failed') return 'agents'
-  if (code === 'authentication_failed' && isAgentRuntimeId(diagnostics?.provider)) return 'agents'
-  if (code && PROVIDER_ERROR_CODES.includes(code)) return 'providers'
+  if (code && PROVIDER_ERROR_CODES.includes(code))
+    return isAgentRuntimeId(diagnostics?.provider) ? 'agents' : 'providers'
   return code && NETWORK_ERROR_CODES.includes(code) ? 'network' : undefined
 }

@@ -39,6 +39,9 @@ test.each([
   { message: 'No API key for provider', code: 'model_not_configured' },
   { message: 'The selected model old/large is not available', code: 'model_unavailable' },
   { message: 'Unknown provider: custom-40e6', code: 'model_unavailable' },
+  { message: "There's an issue with the selected model (x).", code: 'model_unavailable' },
+  { message: "The 'x' model requires a newer version of Codex.", code: 'model_unavailable' },
+  { message: "404 Item with id 'rs_1' not found. …", code: 'invalid_request' },
   { message: 'Local CLI check failed: no such file', code: 'runtime_probe_failed' },
   {
     message: 'Claude Code is not installed. Install it, then check again in Settings → Agents.',

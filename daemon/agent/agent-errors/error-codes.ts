@@ -72,7 +72,9 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   [
     'model_unavailable',
     ({ message }) =>
-      /selected model .* is not available|provider .* is disabled|^Unknown provider: /i.test(message),
+      /selected model .* is not available|issue with the selected model|model (?:is not supported when using|requires a newer version of) Codex|provider .* is disabled|^Unknown provider: /i.test(
+        message,
+      ),
   ],
   [
     'content_refused',
@@ -99,12 +101,21 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
   ],
   ['authentication_failed', ({ status, message }) => isRefusal(status) && WRONG_KEY.test(message)],
   ['access_denied', ({ status, message }) => isRefusal(status) && /location is not supported/i.test(message)],
-  ['access_denied', ({ message }) => /NO_ACTIVE_SUBSCRIPTION|SUBSCRIPTION_PLAN_TOO_LOW/.test(message)],
+  [
+    'access_denied',
+    ({ message }) =>
+      /NO_ACTIVE_SUBSCRIPTION|SUBSCRIPTION_PLAN_TOO_LOW|To use Codex with your ChatGPT plan/.test(message),
+  ],
   ['authentication_failed', ({ status }) => status === 401],
   ['access_denied', ({ status }) => status === 403],
   ['rate_limited', ({ status }) => status === 429],
   // What a model or an account can't take, whatever the status says
-  ['invalid_request', ({ message }) => isImageRefused(message) || message.includes('voice_not_found')],
+  [
+    'invalid_request',
+    ({ message }) =>
+      isImageRefused(message) ||
+      /voice_not_found|\b(?:item|response) with id .{1,99} not found/i.test(message),
+  ],
   [
     'model_unavailable',
     ({ status, message }) =>
