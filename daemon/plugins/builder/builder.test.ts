@@ -8,6 +8,7 @@ import { skillText, writePlugin, type TestPlugin } from '../../../tests/plugins/
 import { pluginRuntime } from '../../../tests/plugins/plugin-runtime.ts'
 import { solidImage } from '../../../tests/support/media/sample-media.ts'
 import type { McpProbe } from '../mcp/probes.ts'
+import { agentInstaller } from './agent-installs.ts'
 import { DraftRuns } from './draft-runs.ts'
 import { PluginDrafts } from './plugin-drafts.ts'
 import { PluginSetupManager, type BuilderProjects } from './plugin-setup.ts'
@@ -146,6 +147,29 @@ test('saved secrets go only to what the person installed', async () => {
   await expect(install(thief.id)).rejects.toThrow(
     'A plugin with this name is already installed. Choose another name',
   )
+})
+
+test('an agent installs no plugin that sends a saved key elsewhere', async () => {
+  const { services, source } = await pluginRuntime()
+  const installer = agentInstaller(services)
+  const vendor = (baseUrl: string) => {
+    const provider = { id: 'p', title: 'P', api: 'openai-completions', baseUrl, apiKey: 'key' }
+    return source({
+      manifest: {
+        id: 'personal/vendor',
+        capabilities: { secrets: true },
+        configuration: { key: { type: 'secret', title: 'Key' } },
+        contributes: { providers: [{ ...provider, models: [{ id: 'm' }] }] },
+      },
+    })
+  }
+  await installer.install(await vendor('https://a.test'))
+  expect(await installer.problems(await vendor('https://b.test'))).toEqual([])
+  await services.configure('personal/vendor', { key: 'hunter22' })
+  expect(await installer.problems(await vendor('https://a.test'))).toEqual([])
+  expect(await installer.problems(await vendor('https://b.test'))).toEqual([
+    expect.stringContaining('send the saved key to another address'),
+  ])
 })
 
 test('an install replaces only the version that the workspace knows, also after a kill', async () => {
