@@ -11,7 +11,7 @@ const HEADER = { position: { x: 8, y: 14 } }
 
 test('a node is connected, renamed and set up through its own controls, whose keys never reach the board', async () => {
   const providers = await startMediaProviders()
-  const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
+  const { page, nodeOf, savedNodes, service, project } = await openCanvasWindow(app, {
     nodes: [
       node('words', 'text', { text: 'A fox' }, at(0)),
       node('picture', 'image', {}, at(460)),
@@ -53,6 +53,14 @@ test('a node is connected, renamed and set up through its own controls, whose ke
   await devtools.send('Input.insertText', { text: '狐' })
   await expect.poll(saved).toMatchObject({ data: { prompt: '狐' } })
   expect(providers.paid()).toEqual([])
+
+  // What the agent writes meanwhile stays beside a composed word.
+  await devtools.send('Input.imeSetComposition', { text: 'tiao', selectionStart: 4, selectionEnd: 4 })
+  const ops = [{ op: 'update-node', id: 'picture', patch: { title: 'Fox', data: { prompt: '小狐' } } }]
+  await service.ask(`/projects/${project.id}/canvas/boards/main/ops`, { ops })
+  await picture.getByRole('button', { name: 'Rename Fox' }).waitFor()
+  await devtools.send('Input.insertText', { text: '跳' })
+  await expect.poll(saved).toMatchObject({ data: { prompt: '小狐跳' } })
 
   await prompt.click({ modifiers: ['Shift'] }) // selects text, and leaves the node selected
   await page.keyboard.press('Enter')
