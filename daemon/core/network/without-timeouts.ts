@@ -13,5 +13,5 @@ const dispatcher: Dispatcher = {
     ),
 }
 
-/** For `fetch`, which gives up after five minutes without data. The request needs a timeout of its own. */
+/** For `fetch`, which gives up after five minutes without data. The request needs a signal that ends it. */
 export const WITHOUT_TIMEOUTS = { dispatcher } as RequestInit
