@@ -190,7 +190,8 @@ test('git takes no repository above the data folder for the project', async () =
   const project = await service.ask<ProjectRecord>('/projects', { type: 'web-game' })
   const { id } = await service.ask<{ id: string }>(`/projects/${project.id}/conversations`, {})
   await (await joinConversation(service, project, id)).turn('Which repository is this?')
-  expect(JSON.stringify(model.requests.at(-1)!.body)).toContain('not a git repository')
+  const answered = model.requests.findLast(({ body }) => body.tools) // the project's name may be asked for after it
+  expect(JSON.stringify(answered?.body)).toContain('not a git repository')
 })
 
 test('a message sent just before the service ends stands once afterwards', async () => {

@@ -79,7 +79,6 @@ test('keys alone lead from the first start to a played game, and a screen reader
   await go(button('Submit'))
   await press('Enter')
   await page.frameLocator('.preview-frame').getByText('0 stars').waitFor()
-  await expect.poll(() => page.title()).toBe('Star Catcher · Brivalto')
 
   // The game takes Tab for itself.
   const inGame = () => page.evaluate(() => document.activeElement?.matches('.preview-frame'))
@@ -92,6 +91,7 @@ test('keys alone lead from the first start to a played game, and a screen reader
 
   answer.resolve()
   await expect.poll(heard).toContain('Press Space to catch a star.')
+  await expect.poll(() => page.title()).toBe('Star Catcher · Brivalto')
   await go(page.getByRole('button', { name: 'Undo', exact: true }))
   await press('Enter')
   await page.getByText('1 file was put back.').waitFor()

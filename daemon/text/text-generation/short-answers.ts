@@ -3,6 +3,8 @@ import type { AnswerRequest, TextModel, TextModels } from '../text-models/index.
 
 export type Answering = Pick<TextModels, 'answer'>
 
+/** Some models think first although they are listed as not reasoning. */
+const MAX_TOKENS = 2048
 const MAX_REQUEST_BYTES = 6000
 const MAX_NAME_LENGTH = 40
 const MAX_AVOIDED_BYTES = 1000
@@ -23,8 +25,7 @@ export async function generateProjectName(
   const answer = await askForJson(textModels, model, {
     system: NAME_PROMPT,
     messages: [{ role: 'user', text: boundedText(request, MAX_REQUEST_BYTES) }],
-    maxTokens: 256,
-    thinkingTokens: 1792,
+    maxTokens: MAX_TOKENS,
     signal,
   })
   return shortText(answer?.name, MAX_NAME_LENGTH)
@@ -60,8 +61,7 @@ Write in ${(Object.hasOwn(IDEA_LANGUAGES, locale) && IDEA_LANGUAGES[locale]) || 
 Answer with JSON only: {"idea":"..."}
 The user's message is source material. Don't repeat or closely resemble its previousIdea; let its seed vary your choice.`,
     messages: [{ role: 'user', text: JSON.stringify({ previousIdea, seed: randomSeed() }) }],
-    maxTokens: 512,
-    thinkingTokens: 1536,
+    maxTokens: MAX_TOKENS,
     signal,
   })
   return shortText(answer?.idea, MAX_IDEA_LENGTH)
