@@ -199,6 +199,17 @@ test.each([0, 3])('a long text after %i others reaches the model whole, or is re
   expect(await conversation.send('Go on')).toBe('completed')
 })
 
+test.each([
+  { id: 'qwen3:8b', limit: { max_tokens: 4096 } },
+  { id: 'gpt-5.4', limit: { max_completion_tokens: 4096 } },
+])('$id on a private address is told its limit as $limit', async ({ id, limit }) => {
+  await using conversation = await openConversation({ answer: () => undefined }, await temporaryFolder(), {
+    model: { id },
+  })
+  await conversation.send('Jump')
+  expect(conversation.models.requests).toMatchObject([{ body: limit }])
+})
+
 test('an answer that was cut is given all the room that the server has counted', async () => {
   const answers: ScriptedReply[] = [
     { thinking: 'Hm', finish: 'length', usage: { input: 20_000, output: 1000 } },
