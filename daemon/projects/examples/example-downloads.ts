@@ -19,7 +19,6 @@ import { ifMissing } from '../../core/files/if-missing.ts'
 
 const DOWNLOADS = 'https://updates.brivalto.example/desktop/examples-v1/'
 const MANIFEST_MAX_BYTES = 32 * 1024
-const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
 
 interface ExamplePayload {
   commit: string
@@ -70,7 +69,7 @@ export class ExampleDownloads {
 
   async #find(folder: string, payload: ExamplePayload) {
     if (await hasExampleEntrypoint(folder, payload.entry)) return folder
-    const signal = AbortSignal.any([this.#stopping.signal, AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS)])
+    const { signal } = this.#stopping // a silent connection ends by itself, and a slow one may take an hour
     const download = `${folder}.download`
     await rm(download, { recursive: true, force: true }) // left by a service that died mid-download
     await mkdir(download, { recursive: true })
