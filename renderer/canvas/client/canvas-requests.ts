@@ -13,7 +13,8 @@ import { request } from '../../client/request.ts'
 import { t } from '../../i18n/translate.ts'
 import '../texts.ts'
 
-const CANVAS_TIMEOUT = 10_000
+/** The service lets a write wait up to two minutes, for a checkpoint of a large game. */
+const CANVAS_TIMEOUT = 130_000
 
 /** An ordinary read or write. What waits for a model or a media tool uses `request` and has no time limit. */
 async function canvasRequest<R extends Route>(
