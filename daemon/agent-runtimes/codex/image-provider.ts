@@ -11,7 +11,7 @@ import { runImageJob } from './image-job.ts'
 import { asImage, decodeBase64, type CodexImage } from './images.ts'
 import { dataUrl, textInput } from './protocol.ts'
 
-const GENERATION_TIMEOUT = 300_000
+const GENERATION_TIMEOUT = 10 * 60_000
 const STATUS_TTL = 60_000
 const NOT_FOUND = 'Codex CLI was not found. Install it or choose its executable in Agents.'
 const SIGN_IN = "Sign in to Codex CLI, then check again. Brivalto uses the CLI's saved login."
