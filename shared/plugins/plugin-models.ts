@@ -16,7 +16,8 @@ export const PLUGIN_MODEL_LIMITS = {
   /** Requests of one plugin at once. */
   concurrent: 3,
   perMinute: 30,
-  timeoutMs: 120_000,
+  /** Enough for the longest answer of a model on the person's own computer, which may think first. */
+  timeoutMs: 10 * 60_000,
 } as const
 
 /** The largest image before its encoding. */
