@@ -6,7 +6,8 @@ import { asRecord, isRecord } from '#shared/core/record.ts'
 import { cliProbeError } from '../compatibility.ts'
 import { AgentProcess, processFailure, type AgentProcessOptions } from '../processes/process.ts'
 
-const CONTROL_TIMEOUT_MS = 30_000
+/** On a slow computer, the first start with the person's own MCP servers takes more than a minute. */
+const CONTROL_TIMEOUT_MS = 120_000
 
 export interface ControlRequest {
   id: string

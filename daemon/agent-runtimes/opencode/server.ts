@@ -15,7 +15,8 @@ import { readEvents, TOO_LARGE } from './event-stream.ts'
 
 const SERVE = ['serve', '--stdio', '--hostname', '127.0.0.1', '--port', '0']
 const ADDRESS = /^http:\/\/127\.0\.0\.1:\d+$/
-const START_TIMEOUT_MS = 30_000
+/** On a slow line the first start takes a while: it fetches the person's plugins. */
+const START_TIMEOUT_MS = 120_000
 const REQUEST_TIMEOUT_MS = 30_000
 const AGENTS_WAIT_MS = 5000
 const AGENTS_POLL_INTERVAL_MS = 50

@@ -177,7 +177,7 @@ test.each([
   },
   {
     how: 'is silent',
-    act: (tool: Puppet) => tool.read().then(() => vi.advanceTimersByTime(30_000).useRealTimers()),
+    act: (tool: Puppet) => tool.read().then(() => vi.advanceTimersByTime(120_000).useRealTimers()),
     error: 'Claude Code did not answer initialize',
   },
 ])('a tool that $how fails the start and is stopped', async ({ how, act, error }) => {
