@@ -89,8 +89,7 @@ function ExpandedText({ session, node }: SessionProps & { node: EditorNode<'text
         </IconButton>
       </header>
       <ImeTextArea
-        // oxlint-disable-next-line jsx-a11y/no-autofocus
-        autoFocus
+        data-modal-initial-focus
         aria-label={label}
         value={node.data.text}
         onChange={(text) => session.patchData(node.id, { text })}
