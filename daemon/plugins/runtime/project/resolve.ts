@@ -1,5 +1,6 @@
 import { pluginApiIssue } from '#shared/plugins/manifest/compatibility.ts'
-import { isAppWidePlugin } from '#shared/plugins/manifest/index.ts'
+import { isAppWidePlugin, joinsApplication } from '#shared/plugins/manifest/index.ts'
+import { PERSONAL_PUBLISHER } from '#shared/plugins/plugin-id.ts'
 import type { PluginIndexEntry, PluginPackageIssue } from '#shared/plugins/plugin-package.ts'
 import type { ProjectPluginStatus } from '#shared/plugins/plugin-views.ts'
 import { projectTypePlugin, type ProjectFile } from '#shared/projects/project-file.ts'
@@ -8,6 +9,7 @@ import { projectFolderKey, readProjectFile } from '../../../projects/project-fil
 import { contributionOf } from '../../../projects/project-types/plugins.ts'
 import type { PluginIndex } from '../../packages/plugin-index.ts'
 import type { PluginGrants } from '../store/grants.ts'
+import { publisherOf } from '../store/installation.ts'
 
 /** What a plugin's `appliesTo` is matched against. */
 export interface ProjectKind {
@@ -155,12 +157,13 @@ function consentStanding(missing: string[]): Standing {
   return missing.length > 0 ? { status: 'needs-consent', missing } : { status: 'active' }
 }
 
-/** The person's decision; without one, only a plugin that just adds Skills is on everywhere. */
+/** The person's decision; without one, Skills that ask for nothing are on everywhere, and vendors and themes of their own. */
 export function onInEveryProject({ index, grants, startsOff }: PluginResolutionScope, id: string): boolean {
   const decision = grants.plugin(id)?.everyProject
   if (typeof decision === 'boolean') return decision
   const manifest = index.get(id)?.manifest
-  return manifest !== undefined && !manifest.activation && isAppWidePlugin(manifest) && !startsOff.has(id)
+  if (!manifest || manifest.activation || startsOff.has(id)) return false
+  return isAppWidePlugin(manifest) || (publisherOf(id) === PERSONAL_PUBLISHER && joinsApplication(manifest))
 }
 
 /** Whether the folder's files turn the plugin on. Once the person has decided for every project, they never do. */

@@ -233,6 +233,16 @@ describe('installation', () => {
     await services.setEveryProject('personal/vendor', false)
     await vendor('personal/vendor', { version: '2.0.0' })
     expect(await names()).toEqual(['personal/asks'])
+
+    const themes = [{ id: 'dusk', title: 'Dusk', dark: { '--gray-1': '#111' } }]
+    await vendor('personal/asks', {
+      contributes: { themes, providers },
+      capabilities: { network: ['a.dev'] },
+    })
+    expect(await names()).toEqual(['personal/asks'])
+    const update = { manifest: { id: 'personal/asks', version: '2.0.0', contributes: { themes } } }
+    await install({ ...update, native: 'export function activate() {}' }) // runs nowhere unasked
+    expect(await names()).toEqual([])
   })
 
   test('a failure while indexing puts the earlier copy back', async () => {
