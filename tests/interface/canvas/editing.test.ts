@@ -144,6 +144,10 @@ test('a box selects nodes but not their edges, and a click on one of them brings
   await header(nodeOf('a')).click({ position: { x: 8, y: 4 } })
   const panel = nodeOf('a').locator('.canvas-composer')
   await expect.poll(async () => (await panel.boundingBox())?.x).toBeGreaterThan(frame.x)
+
+  await page.setViewportSize({ width: 683, height: 768 }) // half a laptop's screen
+  const board = (await surface.boundingBox())!.width
+  await expect.poll(async () => (await panel.boundingBox())!.width).toBeLessThan(board)
 })
 
 test('nodes from the toolbar land beside each other, with their panel clear of it', async () => {
