@@ -61,12 +61,23 @@ export function AgentErrorCard({ error }: { error: AgentError }) {
             {t(copiedId === report ? 'timeline.diagnosticsCopied' : 'timeline.copyDiagnostics')}
           </Button>
         )}
-        <Button size="sm" variant="ghost" aria-expanded={detailed} onClick={() => setDetailed(!detailed)}>
+        <Button
+          ref={detailed ? scrollIntoView : undefined}
+          size="sm"
+          variant="ghost"
+          aria-expanded={detailed}
+          onClick={() => setDetailed(!detailed)}
+        >
           {t(detailed ? 'timeline.hideDetails' : 'timeline.showDetails')}
         </Button>
       </footer>
     </div>
   )
+}
+
+/** The details come in above their button, which would go behind the composer. */
+function scrollIntoView(button: HTMLButtonElement | null) {
+  button?.scrollIntoView({ block: 'nearest' })
 }
 
 function LimitResumeRow({ offer }: { offer: NonNullable<ErrorOffers['limitResume']> }) {

@@ -306,8 +306,11 @@ test('a failed turn says why, and can be tried again', async () => {
   model.reply({ status: 401, error: 'Bad key' })
   await say('Make a lighthouse game')
   const error = page.locator('.agent-error')
+  await page.setViewportSize({ width: 1024, height: 420 })
   await error.getByRole('button', { name: 'Details' }).click()
   await error.getByText('Bad key').waitFor()
+  const card = (await error.boundingBox())!
+  expect(card.y + card.height).toBeLessThan((await page.locator('.chat-input').boundingBox())!.y)
   expect(await accessibilityProblems(page, '.agent-error')).toEqual([])
   model.reply({ text: 'There it is.' })
   await error.getByRole('button', { name: 'Retry' }).click()
