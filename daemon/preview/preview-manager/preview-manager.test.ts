@@ -428,6 +428,10 @@ test.each([
   { dev: 'npm run dev -w client', log: '' },
   { dev: 'node server.cjs', log: 'Try http://127.0.0.1:{other}, then http://localhost:{port}/' },
   { dev: 'node server.cjs', log: 'Example app listening on port {port}' },
+  {
+    dev: 'node server.cjs',
+    log: 'Scores of another local dev server: http://localhost:{other}. Mine: port {port}',
+  },
   { dev: 'python3 -m http.server -d client {port}', log: '' },
 ])('a server that chooses its own port is found by its log: $dev $log', async ({ dev, log }) => {
   const port = await availablePort()
@@ -460,6 +464,13 @@ test.each([
     names: 'a port that is taken',
     type: 'text/html',
     code: 'serve(new URL(other).port)',
+    shown: 'Preview exited before ready (1)',
+  },
+  {
+    names: 'that of the folder it was copied from',
+    type: 'text/html',
+    code: `console.log(\`Another Nuxt dev server is already running:\\n\\n  URL: \${other}\\n  PID: 7\\n  Dir: /game\`)
+      process.exit(1)`,
     shown: 'Preview exited before ready (1)',
   },
 ])('a server that names $names shows no other program’s page', async ({ type, code, shown }) => {

@@ -18,9 +18,9 @@ const NAMED_PORT =
 const TAKEN_PORT = /\balready\b|\bin use\b|EADDRINUSE/i
 /** Node names the port once more, in a line of its own below the stack. */
 const REFUSED_PORT = /\bEADDRINUSE\b.*:(\d+)/g
-/** Vite, Next.js and Astro serve a folder only once. A second server names the first one, and ends. */
+/** Vite, Next.js, Astro and Nuxt serve a folder only once. A second server names the first one, and ends. */
 const EARLIER_SERVER =
-  /\banother (\S+) dev (?:server|process)\b(?:.*\n){0,2}?.*?(http:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):\d+)/i
+  /\banother (\S+) dev (?:process for this project|server is already running)\b(?:.*\n){0,2}?.*?(http:\/\/(?:localhost|127\.0\.0\.1|\[::1\]):\d+)(?:(?:.*\n){1,2}?.*?\bDir: +(.*\S))?/i
 
 /** The end of what programs wrote, without their colours. */
 export class OutputTail {
@@ -75,10 +75,10 @@ export class ProjectProgram {
     return PAGE_ADDRESS.exec(this.#output.toString())?.[1]
   }
 
-  /** The server that it gives way to. */
-  get earlierServer(): { tool: string; address: string } | undefined {
-    const [, tool, address] = EARLIER_SERVER.exec(this.#output.toString()) ?? []
-    return tool && address ? { tool, address } : undefined
+  /** The server that it gives way to. Some tools say which folder that one serves. */
+  get earlierServer(): { tool: string; address: string; folder?: string } | undefined {
+    const [, tool, address, folder] = EARLIER_SERVER.exec(this.#output.toString()) ?? []
+    return tool && address ? { tool, address, ...(folder && { folder }) } : undefined
   }
 
   /** The ports of this computer that it names: where it listens, but maybe also those of servers that it uses. */

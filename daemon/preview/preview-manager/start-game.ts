@@ -12,6 +12,7 @@ import { isRecord, ownEntry } from '#shared/core/record.ts'
 import type { PreviewState } from '#shared/preview/preview-state.ts'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { readProjectText } from '../../core/files/bounded-read.ts'
+import { isInside } from '../../core/files/contained-path.ts'
 import { LOOPBACK } from '../../core/http/loopback.ts'
 import {
   packageManagerRunArguments,
@@ -180,7 +181,8 @@ async function startGameServer(start: GameStart, services: StartServices): Promi
 /** The server that keeps the game's own from starting: mostly the one in the person's terminal. */
 async function findEarlierServer({ earlierServer }: ProjectProgram, folder: string, services: StartServices) {
   if (!earlierServer) return undefined
-  const { tool, address } = earlierServer
+  const { tool, address, folder: served = folder } = earlierServer
+  if (!isInside(served, folder)) return undefined // this folder is a copy, made while that server ran
   if (services.isTaken(new URL(address).port) || !(await takesConnections(address))) return undefined
   return tool === 'astro' && (await servesElsewhere(address, folder)) ? undefined : address
 }
