@@ -47,6 +47,8 @@ import type { ProjectRegistry } from './registry.ts'
 /** The prefix of staging folders for projects being created or removed. Leftovers are deleted at the next start. */
 export const IMPORT_STAGING_PREFIX = '.import-'
 
+/** By these, Astro and Nuxt know that their server runs. In a copy they name the original's, so that none could start. */
+const SERVER_LOCK = /(?:^|\/)(?:\.astro\/dev\.json|\.nuxt\/nuxt\.lock)$/
 /** A `.git` file holds one path. */
 const MAX_GIT_FILE_BYTES = 64 * 1024
 
@@ -177,7 +179,8 @@ async function copyWorkspace(from: string, to: string, leftOut: string[], folder
   await mkdir(join(to, folder))
   for (const entry of entries) {
     const path = posix.join(folder, entry.name)
-    if (entry.name === 'node_modules' || path === AGENT_ATTACHMENTS_DIRECTORY) continue
+    if (entry.name === 'node_modules' || path === AGENT_ATTACHMENTS_DIRECTORY || SERVER_LOCK.test(path))
+      continue
     const source = join(from, path)
     const target = join(to, path)
     try {

@@ -536,6 +536,7 @@ describe('leaving', () => {
     const folder = await folderWith({
       'src/game.js': 'play()',
       'node_modules/x/index.js': '',
+      'src/.astro/dev.json': '{}',
       '.brivalto/local/attachments/note.txt': '',
     })
     await symlink('src/game.js', join(folder, 'link'))
@@ -561,6 +562,7 @@ describe('leaving', () => {
       'brivalto.json',
       'link',
       'src',
+      'src/.astro',
       'src/game.js',
     ])
     expect(await readlink(join(copy.workspacePath, 'link'))).toBe('src/game.js')
