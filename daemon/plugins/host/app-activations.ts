@@ -92,6 +92,8 @@ export class AppActivations {
         if (await this.#mayStay(id, version)) return
         this.#settingsFingerprints.delete(id)
         await hosts.deactivate(APP_SCOPE, id)
+        // Its timers and servers would go on. The reconcile activates the others again.
+        if (!(await this.#needs.settingsPlugin(id))) await hosts.stop(APP_SCOPE)
       }),
     )
   }

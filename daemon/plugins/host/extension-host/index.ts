@@ -88,6 +88,8 @@ export class ExtensionHost {
   #idleTimer: NodeJS.Timeout | undefined
   #idleMs: number
   #holds = 0
+  /** Calls whose plugin is being activated or checked. */
+  #preparing = new Set<HostCall>()
   /** Why it is no longer alive. "killing" is for a request that never ended. */
   #ending: { as: 'stopping' | 'exited' } | { as: 'killing'; culprit: string | undefined } | undefined
   /** The package that each plugin's calls should use, activated or not yet. */
@@ -192,13 +194,19 @@ export class ExtensionHost {
   async invoke(call: HostCall): Promise<unknown> {
     const { plugin, input, turn, configuration, build, signal, onProgress } = call
     const { id } = plugin
-    await unlessCancelled(this.activate(plugin), signal)
-    const activation = this.#activations.get(id)
-    if (!isSamePackage(activation, plugin) || !isSamePackage(this.#loaded.get(id), plugin))
-      throw unavailable(`${id} ${plugin.version} was turned off or replaced while the call waited`)
-    await call.check?.()
-    if (this.alive && this.#activations.get(id) !== activation)
-      throw unavailable(`${id} was replaced while the call waited`)
+    this.#preparing.add(call)
+    try {
+      await unlessCancelled(this.activate(plugin), signal)
+      const activation = this.#activations.get(id)
+      if (!isSamePackage(activation, plugin) || !isSamePackage(this.#loaded.get(id), plugin))
+        throw unavailable(`${id} ${plugin.version} was turned off or replaced while the call waited`)
+      await call.check?.()
+      if (this.alive && this.#activations.get(id) !== activation)
+        throw unavailable(`${id} was replaced while the call waited`)
+    } finally {
+      this.#preparing.delete(call)
+      this.#resetIdleTimer()
+    }
 
     const answer = await this.#ask(
       { type: 'invoke', plugin: id, ...targetOf(call), input, turn, configuration, build },
@@ -397,7 +405,8 @@ export class ExtensionHost {
 
   /** No call is under way, but for those of one plugin, and nothing that a plugin opened keeps it awake. */
   #isIdle(except?: string) {
-    return this.#holds === 0 && !this.#requests.hasActivity(except)
+    const isPreparing = this.#preparing.values().some(({ plugin }) => plugin.id !== except)
+    return this.#holds === 0 && !isPreparing && !this.#requests.hasActivity(except)
   }
 
   #kill(culprit: string | undefined) {
