@@ -40,7 +40,8 @@ export async function readConversation(
 
   // No `await` from here on: items, state and cursor must be one consistent snapshot.
   const items = currentItems(agents, { project, conversation }, branch, clearedBefore)
-  const activeTurnId = agents.activeTurnId(project.id, id)
+  // Once this turn is closed, its items have other ids, by which a window that opened now couldn't ask for their results.
+  const unstoredTurnId = agents.activeItems(project.id, id)[0]?.turnId
   const nativeActivity = agents.nativeActivity(project.id, id)
   return {
     conversation: conversation.summary,
@@ -49,9 +50,9 @@ export async function readConversation(
     turns: groupThreadItems(
       id,
       items.map((item) =>
-        images.item(project.id, item.turnId === activeTurnId ? item : withoutLongResult(item)),
+        images.item(project.id, item.turnId === unstoredTurnId ? item : withoutLongResult(item)),
       ),
-      activeTurnId,
+      agents.activeTurnId(project.id, id),
     ),
     cursor: events.cursor,
     eventEpoch: notices.epoch,

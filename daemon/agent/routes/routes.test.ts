@@ -1,6 +1,7 @@
 import { access, mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import type { ThreadItem } from '#shared/agent/turns.ts'
 import { RuntimeEventBus, type RuntimeEvent } from '#shared/core/events.ts'
 import { noOutsideAgents } from '../../../tests/outside-agents/no-agents.ts'
 import { NO_AGENT_PLUGINS, NO_MODEL_PLUGINS } from '../../../tests/plugins/no-plugins.ts'
@@ -20,7 +21,7 @@ import { createModelServices } from '../../models/index.ts'
 import { createAgentServices } from '../index.ts'
 
 /** One project with its conversations over HTTP, and the scripted model as the only one. */
-async function startRoutes(steps: ScriptedStep[] = []) {
+async function startRoutes(steps: ScriptedStep[] = [], onRunFinished = async () => {}) {
   const dataDirectory = await temporaryFolder()
   const agentDirectory = join(dataDirectory, 'agent')
   const served = await startScriptedModelServer({ steps })
@@ -78,7 +79,7 @@ async function startRoutes(steps: ScriptedStep[] = []) {
     fileProblem: async () => undefined,
     pluginCreatorSkill: async () => ({}),
     onActivityChange: () => {},
-    onRunFinished: async () => {},
+    onRunFinished,
     onRunCompleted: () => {},
     warn: console.warn,
   })
@@ -158,6 +159,30 @@ test('a conversation is created, talked to, read, renamed, branched and archived
   expect((await call('POST', `${talk}/unarchive`)).status).toBe(200)
   expect((await call('DELETE', `/archived/${created.id}`)).status).toBe(404)
   expect(served.requests).toHaveLength(1)
+})
+
+test('a long result is left out of a closed turn alone, and stands in its items', async () => {
+  const closing = Promise.withResolvers<void>()
+  const cleaned = Promise.withResolvers<void>()
+  const { call, agents, project } = await startRoutes(
+    [{ calls: [{ name: 'bash', args: { command: 'seq 900' } }] }, { text: 'Counted.' }],
+    () => (closing.resolve(), cleaned.promise),
+  )
+  const { body: created } = await call('POST', '')
+  const bash = async () => {
+    const { turns } = (await call('GET', `/${created.id}`)).body
+    return turns[0].items.find(({ type }: ThreadItem) => type === 'dynamicToolCall')
+  }
+  await call('POST', `/${created.id}/turns`, { prompt: 'Count' })
+  await closing.promise
+  expect(await bash()).toMatchObject({ output: expect.stringContaining('450') })
+
+  cleaned.resolve()
+  await agents.turnsClosed(project.id)
+  const { id, turnId, output, isResultOmitted } = await bash()
+  expect({ output, isResultOmitted }).toEqual({ isResultOmitted: true })
+  const { body: items } = await call('GET', `/${created.id}/turns/${turnId}/items`)
+  expect(items).toContainEqual(expect.objectContaining({ id, output: expect.stringContaining('450') }))
 })
 
 test('a message carries references, contexts and images to the agent, and reads back as it was', async () => {
