@@ -1,18 +1,8 @@
 import type { Model } from '@earendil-works/pi-ai'
-import { isPrivateAddress } from '../../core/network/private-address.ts'
+import { DEFAULT_MAX_TOKENS } from '../../models/custom-providers/custom-provider-validation.ts'
 
-/**
- * Some endpoints of the Responses interface reject its explicit prompt-cache mode: it stays off. Ollama knows the answer's
- * limit only by its older name, which new models of OpenAI refuse, and without one a model that repeats itself never ends.
- */
+/** Some endpoints of the Responses interface reject its explicit prompt-cache mode: it stays off. */
 export function compatibleRuntimeModel(model: Model<string>): Model<string> {
-  if (isOfOllama(model)) {
-    const limited: Model<'openai-completions'> = {
-      ...model,
-      compat: { maxTokensField: 'max_tokens', ...model.compat },
-    }
-    return limited
-  }
   if (!speaksResponses(model) || !model.compat?.supportsExplicitPromptCacheMode) return model
   const adjusted: Model<'openai-responses'> = {
     ...model,
@@ -21,11 +11,28 @@ export function compatibleRuntimeModel(model: Model<string>): Model<string> {
   return adjusted
 }
 
-function speaksResponses(model: Model<string>): model is Model<'openai-responses'> {
-  return model.api === 'openai-responses'
+/**
+ * A server that names its window sets no other limit to an answer, and its model list names none: a long file would be cut
+ * at our default. Half the window still ends a model that repeats itself, and vLLM refuses a request whose prompt and
+ * limit are together more than the window. Ollama knows the limit only by its older name.
+ */
+export function servedModel(model: Model<string>): Model<string> {
+  const half = Math.floor(model.contextWindow / 2)
+  const maxTokens =
+    model.maxTokens === DEFAULT_MAX_TOKENS ? Math.max(half, DEFAULT_MAX_TOKENS) : model.maxTokens
+  const served: Model<string> = { ...model, maxTokens }
+  if (!speaksCompletions(served)) return served
+  const limited: Model<'openai-completions'> = {
+    ...served,
+    compat: { maxTokensField: 'max_tokens', ...served.compat },
+  }
+  return limited
 }
 
-/** Behind local relays too, hardly any other model has a tag in its id, such as "qwen3:8b". */
-function isOfOllama(model: Model<string>): model is Model<'openai-completions'> {
-  return model.api === 'openai-completions' && model.id.includes(':') && isPrivateAddress(model.baseUrl)
+function speaksCompletions(model: Model<string>): model is Model<'openai-completions'> {
+  return model.api === 'openai-completions'
+}
+
+function speaksResponses(model: Model<string>): model is Model<'openai-responses'> {
+  return model.api === 'openai-responses'
 }

@@ -200,12 +200,18 @@ test.each([0, 3])('a long text after %i others reaches the model whole, or is re
 })
 
 test.each([
-  { id: 'qwen3:8b', limit: { max_tokens: 4096 } },
-  { id: 'gpt-5.4', limit: { max_completion_tokens: 4096 } },
-])('$id on a private address is told its limit as $limit', async ({ id, limit }) => {
-  await using conversation = await openConversation({ answer: () => undefined }, await temporaryFolder(), {
-    model: { id },
-  })
+  {
+    server: 'a server that names its window',
+    entry: { max_model_len: 100_000 },
+    limit: { max_tokens: 50_000 },
+  },
+  { server: 'a relay', entry: {}, limit: { max_completion_tokens: 16_384 } },
+])('$server is told the limit of an answer as $limit', async ({ entry, limit }) => {
+  await using conversation = await openConversation(
+    { entry, answer: () => undefined },
+    await temporaryFolder(),
+    { model: { id: 'scripted', maxTokens: 16_384 } },
+  )
   await conversation.send('Jump')
   expect(conversation.models.requests).toMatchObject([{ body: limit }])
 })

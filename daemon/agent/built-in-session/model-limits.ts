@@ -7,6 +7,7 @@ import { isPrivateAddress } from '../../core/network/private-address.ts'
 import { refusedImages, unnamedWindows } from '../../models/runtime/model-notes.ts'
 import { isImageRefused, isWindowFull, namedWindow } from '../agent-errors/model-refusals.ts'
 import { lastAttempt, TRY_AGAIN } from './attempts.ts'
+import { servedModel } from './compatible-model.ts'
 import { SMALL_WINDOW } from './long-results.ts'
 import { servedWindow } from './served-window.ts'
 import { MARGIN_TOKENS, sendSummaryRequest } from './summary-request.ts'
@@ -45,7 +46,7 @@ export class ModelLimits {
   #requested: TranscriptContext | undefined
   /** The server's count for it, where it began an answer. */
   #counted = 0
-  /** The models whose window was made smaller, with their own entries. */
+  /** The models whose limits were changed, with their own entries. */
   #entries = new WeakMap<Model<string>, Model<string>>()
   /** The server has named its window, so a refusal that names none may be about something else. */
   #isServed = false
@@ -166,7 +167,8 @@ export class ModelLimits {
     const { agent } = this.#session
     const { model } = agent.state
     const entry = this.#entries.get(model) ?? model
-    const fitted = window < entry.contextWindow ? { ...entry, contextWindow: window } : entry
+    const smaller = window < entry.contextWindow ? { ...entry, contextWindow: window } : entry
+    const fitted = this.#isServed ? servedModel(smaller) : smaller
     if (fitted !== entry) this.#entries.set(fitted, entry)
     agent.state.model = fitted
   }
