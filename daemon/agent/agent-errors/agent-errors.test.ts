@@ -40,6 +40,11 @@ test.each([
   { message: 'The selected model old/large is not available', code: 'model_unavailable' },
   { message: 'Unknown provider: custom-40e6', code: 'model_unavailable' },
   { message: "There's an issue with the selected model (x).", code: 'model_unavailable' },
+  { message: 'Claude Opus is not available with the Claude Pro plan. …', code: 'model_unavailable' },
+  {
+    message: '400: The model `x` does not exist or you do not have access to it.',
+    code: 'model_unavailable',
+  },
   { message: "The 'x' model requires a newer version of Codex.", code: 'model_unavailable' },
   { message: "404 Item with id 'rs_1' not found. …", code: 'invalid_request' },
   { message: 'Local CLI check failed: no such file', code: 'runtime_probe_failed' },

@@ -35,6 +35,9 @@ const CONTENT =
   /SensitiveContentDetected|RiskDetection|may contain (?:sensitive|inappropriate)|Content Exists Risk|data_inspection_failed|DataInspectionFailed|\bbad_prompt\b|new_sensitive|不安全或敏感内容|content[_ ](?:filter|policy)|ResponsibleAIPolicy|moderation_blocked|\binvalid_prompt\b|flagged_input|CONTENT_VIOLATION|was flagged|prompt blocked: |safety system|refused to complete the request|stopped with: (?:sensitive|BLOCKLIST|SPII|MODEL_ARMOR|RECITATION|(?:IMAGE_)?(?:SAFETY|PROHIBITED_CONTENT))/
 /** Model servers on the person's computer answer these with 500. */
 const TOO_LITTLE_MEMORY = 'requires more system memory'
+/** Of coding agents that refuse a model for the account, often only these words arrive. */
+const NOT_OFFERED =
+  /selected model .* is not available|issue with the selected model|model (?:is not supported when using|requires a newer version of) Codex|\bmodel \S+ does not exist|not available with the .* plan|provider .* is disabled|^Unknown provider: /i
 /** A relay has no account any more that offers the model. */
 const NO_CHANNEL = /model_not_found|无可用渠道|no available channel/i
 const WRONG_KEY = /api key not valid|api_key_invalid|incorrect api key/i
@@ -69,13 +72,7 @@ const RULES: [AgentErrorCode, (failure: Failure) => boolean][] = [
     'model_not_configured',
     ({ message }) => /^No API key\b/.test(message) || /select an available model/i.test(message),
   ],
-  [
-    'model_unavailable',
-    ({ message }) =>
-      /selected model .* is not available|issue with the selected model|model (?:is not supported when using|requires a newer version of) Codex|provider .* is disabled|^Unknown provider: /i.test(
-        message,
-      ),
-  ],
+  ['model_unavailable', ({ message }) => NOT_OFFERED.test(message)],
   [
     'content_refused',
     ({ status, errorCode, text }) =>
