@@ -252,6 +252,18 @@ describe('each protocol', () => {
     expect(await generate(MODEL_OF[line])).toMatchObject({ bytes: provider.results.image })
   })
 
+  test.each([OPENAI, OPENROUTER] as const)('%s: a linked picture may arrive for minutes', async (line) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const { provider, generate } = await setUp()
+    provider.answer(line, { data: [{ url: `${provider.origin}/picture` }] })
+    provider.answer('GET /picture', (response) => {
+      vi.advanceTimersByTime(30 * 60_000)
+      response.end(provider.results.image)
+    })
+    expect(await generate(MODEL_OF[line])).toMatchObject({ bytes: provider.results.image })
+  })
+
   test.each([OPENAI, OPENROUTER] as const)(
     '%s: a linked picture is fetched with many tries and no key',
     async (line) => {

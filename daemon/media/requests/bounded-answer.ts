@@ -90,7 +90,10 @@ export async function readResult(
   return bytes
 }
 
-/** Runs one request and the reading of its answer, and tells a cancel from a lost answer. */
+/**
+ * Runs one request and the reading of its answer, and tells a cancel from a lost answer. A download has no timeout: on a
+ * slow line it takes long, and `fetch` itself gives up after five minutes without data.
+ */
 export async function withinTimeout<Result>(
   timeoutMs: number | undefined,
   signal: AbortSignal | undefined,

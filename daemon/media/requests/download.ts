@@ -9,8 +9,6 @@ interface DownloadRequest {
   maxBytes: number
   /** The wait before another try. */
   retryMs: number
-  /** For each try. */
-  timeoutMs?: number
   /** Gives the memory for a body of the announced size. */
   allocate?: (size: number) => Buffer
   /** Sent only while the download stays at the origin of `baseUrl`. */
@@ -35,7 +33,7 @@ export function downloadResult(
   signal?: AbortSignal,
 ): Promise<Download> {
   const attempt = () =>
-    withinTimeout(download.timeoutMs, signal, async (limit) => {
+    withinTimeout(undefined, signal, async (limit) => {
       const response = await followRedirects(request, download, limit)
       const { ok, status, headers } = response
       if (ok)

@@ -31,7 +31,7 @@ export interface KeyedRequest {
   /** Sent as JSON, with its content type. */
   json?: unknown
   body?: RequestInit['body']
-  /** Covers reading the answer too. */
+  /** Covers reading the answer too. Without it, the request lasts for as long as data arrives. */
   timeoutMs?: number
   /** The largest answer; 16 MiB by default. */
   maxBytes?: number

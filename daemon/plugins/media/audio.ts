@@ -25,7 +25,6 @@ import { MediaInputFiles } from './network/input-files.ts'
 import { modelData, providerName, type MediaProviderItem } from './provider-items.ts'
 
 const AUDIO_MAX_BYTES = 100 * 1024 * 1024
-const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
 const TRANSCRIPT_MAX_CHARACTERS = 1_000_000
 const LANGUAGE_MAX_CHARACTERS = 40
 const MEDIA_TYPES = { mp3: 'audio/mpeg', wav: 'audio/wav', ogg_opus: 'audio/ogg' } as const
@@ -98,7 +97,6 @@ async function generate(
     const details = outputDetails(output!)
     const bytes = await outputBytes(needs.network, item, output!, {
       maxBytes: AUDIO_MAX_BYTES,
-      timeoutMs: DOWNLOAD_TIMEOUT_MS,
       Failure: AudioGenerationError,
       signal: stopped,
       journal,

@@ -12,7 +12,6 @@ import type { ProviderNeeds } from './needs.ts'
 import { modelData, offeredProviders, providerName, providersWaitingForKey } from './provider-items.ts'
 
 const VIDEO_MAX_BYTES = 500 * 1024 * 1024
-const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
 
 export function pluginVideos(needs: ProviderNeeds): PluginVideos {
   const { plugins, models, network } = needs
@@ -66,7 +65,6 @@ export function pluginVideos(needs: ProviderNeeds): PluginVideos {
       return produce(needs, { ...generation, signal, journal }, async ([output], stopped) => {
         const bytes = await outputBytes(network, item, output!, {
           maxBytes: VIDEO_MAX_BYTES,
-          timeoutMs: DOWNLOAD_TIMEOUT_MS,
           Failure: VideoGenerationError,
           signal: stopped,
         })

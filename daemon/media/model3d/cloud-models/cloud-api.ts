@@ -102,7 +102,7 @@ export class CloudApi {
   async job(account: CloudAccount, id: string, signal: AbortSignal): Promise<CloudJob> {
     const answer = await askStatus(
       this.#request,
-      { ...this.#keyed(account, jobPath(id)), retryMs: this.#retryMs },
+      { ...this.#keyed(account, jobPath(id)), timeoutMs: GET_TIMEOUT, retryMs: this.#retryMs },
       signal,
     )
     if (!answer.ok) throw refusal(answer.status, answer.json)
@@ -123,15 +123,11 @@ export class CloudApi {
   }
 
   #keyed({ token }: CloudAccount, path: string): KeyedRequest {
-    return {
-      url: endpoint(this.#apiUrl, path),
-      headers: { authorization: `Bearer ${token}` },
-      timeoutMs: GET_TIMEOUT,
-    }
+    return { url: endpoint(this.#apiUrl, path), headers: { authorization: `Bearer ${token}` } }
   }
 
   async #send(request: KeyedRequest, signal: AbortSignal): Promise<ProviderAnswer> {
-    const answer = await sendKeyed(this.#request, request, signal)
+    const answer = await sendKeyed(this.#request, { timeoutMs: GET_TIMEOUT, ...request }, signal)
     if (!answer.ok) throw refusal(answer.status, answer.json)
     // A hotel's sign-in page answers 200 too, and must not end the session.
     if (answer.json === undefined) throw new NoAnswerError('The answer is not JSON', false)
