@@ -121,6 +121,8 @@ const CHINESE: Record<Exclude<KnownErrorCode, keyof typeof SYSTEM_ERRORS>, strin
   order_stopped:
     '已停止等待，但服务商可能仍在继续。重新生成即可取回结果，不会再次付费。如要重新下单，请更改任一设置。',
   order_unanswered: '服务商没有回应，但可能已收到此订单。请先在服务商处确认，再重新生成。',
+  order_unfinished:
+    '服务商仍在继续，但所需时间比预期更长。重新生成即可取回结果，不会再次付费。如要重新下单，请更改任一设置。',
   order_waits:
     '之前的订单已保留，但暂时无法继续。请先解决下面的问题，然后重新生成：不会再次付费。如要重新下单，请更改任一设置。',
   picture_in_words: '{{name}} 用文字回答，没有生成图片。请换一种说法。（{{words}}）',
