@@ -9,7 +9,7 @@ import { withRefusalCode } from '../requests/provider-refusal.ts'
 
 export const MAX_AUDIO_BYTES = 64 * 1024 * 1024
 /** For one vendor request, with the reading of its answer. */
-export const AUDIO_REQUEST_TIMEOUT_MS = 300_000
+export const AUDIO_REQUEST_TIMEOUT_MS = 10 * 60_000
 
 const MAX_BASE64_LENGTH = Math.ceil(MAX_AUDIO_BYTES / 3) * 4
 /** The largest audio as base64, and room for the rest of the answer. */

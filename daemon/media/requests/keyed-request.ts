@@ -5,10 +5,12 @@ import { LONGEST_WAIT_MS } from '../../agent/agent-errors/requested-wait.ts'
 import { keepingKeys, withoutKeys } from '../../core/network/keeping-keys.ts'
 import { WITHOUT_TIMEOUTS } from '../../core/network/without-timeouts.ts'
 import { MediaError } from '../media-error.ts'
-import { NoAnswerError, readAnswer, withinTimeout } from './bounded-answer.ts'
+import { NoAnswerError, readAnswer, sendingMs, withinTimeout } from './bounded-answer.ts'
 import { throttleWait, waitOutThrottle } from './throttle.ts'
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024
+/** Set for every request with a body, since `fetch` takes a long upload for silence. */
+const ORDER_TIMEOUT_MS = 5 * 60_000
 /** A gateway has stopped waiting. The provider behind it works on, and bills. */
 const GATEWAY_TIMEOUTS = [504, 524]
 
@@ -31,7 +33,7 @@ export interface KeyedRequest {
   /** Sent as JSON, with its content type. */
   json?: unknown
   body?: RequestInit['body']
-  /** Covers reading the answer too. Without it, the request lasts for as long as data arrives. */
+  /** Covers reading the answer too, but not sending a body. Without it, a download lasts for as long as data arrives. */
   timeoutMs?: number
   /** The largest answer; 16 MiB by default. */
   maxBytes?: number
@@ -126,16 +128,17 @@ function exchange<Result>(
   signal?: AbortSignal,
 ): Promise<{ result: Result } | { waitMs: number }> {
   const { url, method, json, body: raw, timeoutMs, redirect, returnsThrottled, waitedMs } = keyed
-  return withinTimeout(timeoutMs, signal, async (limit) => {
+  const body = json === undefined ? raw : JSON.stringify(json)
+  const limitMs = body === undefined ? timeoutMs : (timeoutMs ?? ORDER_TIMEOUT_MS) + sendingMs(body)
+  return withinTimeout(limitMs, signal, async (limit) => {
     const headers = checkedHeaders(keyed.headers)
     if (json !== undefined) headers.set('content-type', 'application/json')
-    const body = json === undefined ? raw : JSON.stringify(json)
     const init = {
       method: method ?? (body === undefined ? 'GET' : 'POST'),
       headers,
       body,
       signal: limit,
-      ...(timeoutMs !== undefined && WITHOUT_TIMEOUTS),
+      ...(limitMs !== undefined && WITHOUT_TIMEOUTS),
     }
     const response = await keepingKeys(request)(url, init)
     if (redirect === 'error' && !response.ok && response.status < 400)
@@ -148,8 +151,7 @@ function exchange<Result>(
     const waitMs = mayWait ? throttleWait(response, await response.clone().text(), waitedMs) : undefined
     return waitMs === undefined ? { result: await read(response, headers) } : { waitMs }
   }).catch((error: unknown) => {
-    if (error instanceof NoAnswerError)
-      error.isOrder = !keyed.isFree && (json !== undefined || raw !== undefined)
+    if (error instanceof NoAnswerError) error.isOrder = !keyed.isFree && body !== undefined
     throw error
   })
 }

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http'
 import { setTimeout as delay } from 'node:timers/promises'
 import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   brokenOff,
   jsonAnswer,
@@ -57,6 +57,18 @@ test('a request with a timeout outlasts that of `fetch` itself', async () => {
   onTestFinished(() => setGlobalDispatcher(usual))
   provider.beforeAnswer(() => delay(2500)) // undici looks at its timeouts once a second
   const request = { url: `${provider.origin}/picture`, headers: {}, timeoutMs: 60_000 }
+  expect(await sendKeyed(fetch, request)).toMatchObject({ ok: true })
+})
+
+test('a large body has the time that a slow line takes for it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const provider = await startMediaProviders()
+  provider.answer('POST /files', {})
+  provider.beforeAnswer(() => vi.advanceTimersByTime(2 * 60_000))
+  const body = new FormData()
+  body.set('file', new Blob([new Uint8Array(5_000_000)]))
+  const request = { url: `${provider.origin}/files`, headers: {}, body, timeoutMs: 60_000 }
   expect(await sendKeyed(fetch, request)).toMatchObject({ ok: true })
 })
 

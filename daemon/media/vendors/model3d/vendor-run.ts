@@ -11,7 +11,7 @@ import { isUnfetched, namingTask, pollTask, untilAnswered } from '../../requests
 import { wantsCreditOrKey, withRefusalCode } from '../../requests/provider-refusal.ts'
 import { pause } from '../../requests/throttle.ts'
 
-/** For one API request, sending its body included. A download has no limit of its own. */
+/** For one API request, beside sending its body. A download has no limit of its own. */
 const REQUEST_TIMEOUT_MS = 60_000
 
 /** How a vendor's API differs from the others'. */

@@ -25,7 +25,6 @@ import { pinnedSettings } from './pinned-settings.ts'
 import type { SharedPrerequisites } from './prerequisites.ts'
 import { answerOf, type AdapterOutput, type StepAnswer } from './step-answer.ts'
 
-const STEP_TIMEOUT_MS = 120_000
 const CANCEL_LIMIT_MS = 30_000
 /** Failed checks in a row that are tried again although the vendor answered them. */
 const CHECK_RETRIES = 2
@@ -221,7 +220,6 @@ class Generation {
 
   async #step(step: Step, input: unknown, signal: AbortSignal): Promise<unknown> {
     const { item, kind, Failure } = this.#request
-    const startOfImage = kind === 'image' && step === 'start'
     let failed: unknown
     try {
       return await this.#needs.adapters.run(item, {
@@ -234,11 +232,6 @@ class Generation {
             throw error
           }),
         signal,
-        callMs: startOfImage
-          ? IMAGE_TIMEOUT_MS // many vendors answer only with the finished picture
-          : kind === 'audio'
-            ? AUDIO_REQUEST_TIMEOUT_MS
-            : STEP_TIMEOUT_MS,
         Failure,
       })
     } catch (cause) {

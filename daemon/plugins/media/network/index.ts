@@ -5,6 +5,7 @@ import {
   NoAnswerError,
   readAnswer,
   readResult,
+  sendingMs,
   withinTimeout,
 } from '../../../media/requests/bounded-answer.ts'
 import { throttleWait, waitOutThrottle } from '../../../media/requests/throttle.ts'
@@ -99,7 +100,7 @@ export class AdapterNetwork {
       }
     }
     const exchange = () =>
-      withinTimeout(timeoutMs, signal, send).catch((error: unknown) => {
+      withinTimeout(timeoutMs + sendingMs(body), signal, send).catch((error: unknown) => {
         if (error instanceof NoAnswerError) error.isOrder = isWrite
         throw namingHost(url, error, mask)
       })

@@ -8,7 +8,8 @@ import type { FromThread, HostFetchAnswer, HostFetchRequest, ThreadCall, ToThrea
 export type { HostFetchAnswer, HostFetchRequest } from './messages.ts'
 
 export const MEDIA_SANDBOX_CPU_MS = 2000
-export const MEDIA_SANDBOX_CALL_MS = 120_000
+/** Many vendors answer only with the result, and on a slow line a model takes minutes to send. */
+export const MEDIA_SANDBOX_CALL_MS = 10 * 60_000
 
 /** The engine stops a script by itself, unless it hangs where the engine doesn't look. Then its thread is ended. */
 const INTERRUPT_GRACE_MS = 500
