@@ -216,6 +216,23 @@ test.each([
   expect(conversation.models.requests).toMatchObject([{ body: limit }])
 })
 
+test('a long Chinese text leaves less room for its answer', async () => {
+  const window = 128_000
+  const answer = ({ body }: ScriptedRequest) => {
+    const input = JSON.stringify(body).replaceAll('跳', 'jump').length / 4
+    return input + body.max_tokens > window
+      ? refused(400, `This model's maximum context length is ${window} tokens.`)
+      : { text: 'Done.', usage: { input, output: 10 } }
+  }
+  await using conversation = await openConversation(
+    { entry: { max_model_len: window }, answer },
+    await temporaryFolder(),
+    { model: { id: 'scripted', contextWindow: window, maxTokens: 16_384 } },
+  )
+  expect(await conversation.send('跳'.repeat(80_000))).toBe('completed')
+  expect(conversation.models.requests).toHaveLength(1)
+})
+
 test('an answer that was cut is given all the room that the server has counted', async () => {
   const answers: ScriptedReply[] = [
     { thinking: 'Hm', finish: 'length', usage: { input: 20_000, output: 1000 } },

@@ -21,7 +21,14 @@ export interface FixtureOptions {
   server?: ScriptedModelOptions
   manager?: Partial<AgentManagerOptions>
   session?: Partial<BuiltInSessionSetup>
-  model?: { id: string; api?: string; baseUrl?: string; maxTokens?: number; compat?: object }
+  model?: {
+    id: string
+    api?: string
+    baseUrl?: string
+    contextWindow?: number
+    maxTokens?: number
+    compat?: object
+  }
 }
 
 /** A session that joins nothing but the agent framework. */
