@@ -3,6 +3,7 @@ import { withCode } from '#shared/core/known-errors.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { NO_COMMUNITY } from '#shared/publish/publish-v1.ts'
 import { networkReason } from '../../core/network/network-reason.ts'
+import { silenceLimit } from '../../core/network/silence-limit.ts'
 import { WITHOUT_TIMEOUTS } from '../../core/network/without-timeouts.ts'
 import { LOCAL_CLOUD_API_URL } from '../../media/model3d/cloud-models/index.ts'
 import { RemotePublishError } from '../errors.ts'
@@ -30,7 +31,8 @@ export interface CloudRequest {
 }
 
 const REQUEST_TIMEOUT_MS = 60_000
-export const UPLOAD_TIMEOUT_MS = 10 * 60_000
+/** Without progress: on a slow line the largest game takes a quarter of an hour. */
+const UPLOAD_TIMEOUT_MS = 10 * 60_000
 const RETRIED_STATUSES = [502, 503, 504]
 
 /** HTTP to the cloud API, with one retry. Every failure is a `RemotePublishError`. */
@@ -72,8 +74,12 @@ export class CloudClient {
   async #attempt(path: string, { method, token, body, idempotencyKey, signal, onSent }: CloudRequest) {
     const { apiUrl = LOCAL_CLOUD_API_URL, fetch: send = fetch, signal: closing } = this.#options
     const isUpload = body instanceof FileUpload
-    const timeout = AbortSignal.timeout(isUpload ? UPLOAD_TIMEOUT_MS : REQUEST_TIMEOUT_MS)
-    const signals = [closing, signal, timeout].filter((each) => each !== undefined)
+    const limit = silenceLimit(isUpload ? UPLOAD_TIMEOUT_MS : REQUEST_TIMEOUT_MS)
+    const progress = (bytes: number) => {
+      limit.moved()
+      onSent?.(bytes)
+    }
+    const signals = [closing, signal, limit.signal].filter((each) => each !== undefined)
     const response = await send(apiUrl.replace(/\/$/, '') + path, {
       method,
       headers: {
@@ -82,7 +88,7 @@ export class CloudClient {
         ...(isUpload ? body.headers : body && { 'content-type': 'application/json' }),
       },
       signal: AbortSignal.any(signals),
-      ...(isUpload ? uploadOptions(body.body(onSent)) : body && { body: JSON.stringify(body) }),
+      ...(isUpload ? uploadOptions(body.body(progress)) : body && { body: JSON.stringify(body) }),
     })
     return { ok: response.ok, status: response.status, body: Buffer.from(await response.arrayBuffer()) }
   }
