@@ -4,8 +4,6 @@ import { beginsPage } from '../../core/network/page-answer.ts'
 import { MediaError } from '../media-error.ts'
 
 const JOIN_SLICE_BYTES = 512 * 1024
-/** 0.4 Mbit/s. */
-const SLOWEST_BYTES_PER_MS = 50
 
 /** Codes of failures before there was a connection: nothing was sent. */
 const NOT_CONNECTED = [
@@ -112,15 +110,6 @@ export async function withinTimeout<Result>(
   } finally {
     clearTimeout(timer)
   }
-}
-
-/** How long a request's body may take to leave, beside its timeout. `fetch` doesn't tell whether it still moves. */
-export function sendingMs(body: RequestInit['body']): number {
-  const parts = body instanceof FormData ? [...body.values()] : [body]
-  const sizes = parts.map((part) => {
-    return typeof part === 'string' ? part.length : part instanceof Blob ? part.size : 0
-  })
-  return sizes.reduce((sum, size) => sum + size, 0) / SLOWEST_BYTES_PER_MS
 }
 
 /** For a promise's `catch`: puts the provider's own sentence in the place of a `NoAnswerError`. */

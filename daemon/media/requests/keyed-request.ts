@@ -3,9 +3,10 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { isRecord } from '#shared/core/record.ts'
 import { LONGEST_WAIT_MS } from '../../agent/agent-errors/requested-wait.ts'
 import { keepingKeys, withoutKeys } from '../../core/network/keeping-keys.ts'
+import { sendingMs } from '../../core/network/sending-time.ts'
 import { WITHOUT_TIMEOUTS } from '../../core/network/without-timeouts.ts'
 import { MediaError } from '../media-error.ts'
-import { NoAnswerError, readAnswer, sendingMs, withinTimeout } from './bounded-answer.ts'
+import { NoAnswerError, readAnswer, withinTimeout } from './bounded-answer.ts'
 import { throttleWait, waitOutThrottle } from './throttle.ts'
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024

@@ -20,6 +20,9 @@ import {
   type SessionsAnswerer,
 } from './host-answerers.ts'
 
+/** For an asset source that declares no time limit: on a slow line a file takes minutes. */
+const FETCH_SECONDS = 10 * 60
+
 export interface ProjectCall extends Omit<CallOptions, 'build'> {
   folder: string
   /** The version that the caller's schemas are of. The call is refused when the project now uses another. */
@@ -120,7 +123,8 @@ export class NativePlugins {
     const { entry, item, invoke } = await this.#ready(source, { ...options, folder })
     const declared = named(entry.manifest.contributes?.assetSources, item)
     if (!declared) throw unavailable(`${entry.id} ${entry.version} has no asset source ${item}`)
-    return invoke({ command: declared[handler] }, declared.timeoutSeconds)
+    const usual = handler === 'fetch' ? FETCH_SECONDS : undefined
+    return invoke({ command: declared[handler] }, declared.timeoutSeconds ?? usual)
   }
 
   async projectTypeHook(type: string, hook: ProjectTypeHook, options: ProjectCall): Promise<unknown> {

@@ -3,10 +3,11 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { asList, asRecord } from '#shared/core/record.ts'
 import { RequestError } from '../../../core/http/error-reply.ts'
 import { readLimited } from '../../../core/network/read-limited.ts'
+import { sendingMs } from '../../../core/network/sending-time.ts'
+import { WITHOUT_TIMEOUTS } from '../../../core/network/without-timeouts.ts'
 
+/** Beside sending the body. */
 const REQUEST_TIMEOUT_MS = 30_000
-/** For the release's archive. */
-const UPLOAD_TIMEOUT_MS = 10 * 60_000
 /** A listing of 100,000 files, which is the most that GitHub gives, takes about 30 MB. */
 const ANSWER_MAX_BYTES = 64 * 1024 * 1024
 
@@ -71,6 +72,7 @@ export class GitHubApi {
   /** `path` may also be a whole address that GitHub gave. Bytes are sent as a ZIP archive, the rest as JSON. */
   async request(method: Method, path: string, body?: object): Promise<GitHubAnswer> {
     const isArchive = body instanceof Uint8Array
+    const sent = isArchive ? (body as Uint8Array<ArrayBuffer>) : body && JSON.stringify(body)
     const response = await reach(
       this.#options.fetch(this.#address(path), {
         method,
@@ -81,8 +83,9 @@ export class GitHubApi {
           authorization: `Bearer ${this.#token}`,
           ...(body && { 'content-type': isArchive ? 'application/zip' : 'application/json' }),
         },
-        body: isArchive ? (body as Uint8Array<ArrayBuffer>) : body && JSON.stringify(body),
-        signal: AbortSignal.timeout(isArchive ? UPLOAD_TIMEOUT_MS : REQUEST_TIMEOUT_MS),
+        body: sent,
+        signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS + sendingMs(sent)),
+        ...WITHOUT_TIMEOUTS,
       }),
     )
     if (response.status === 401) throw new GitHubSignInError()

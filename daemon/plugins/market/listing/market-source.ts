@@ -5,9 +5,11 @@ import { parseJson } from '#shared/core/parse-json.ts'
 import { asRecord } from '#shared/core/record.ts'
 import { writeFileAtomic } from '../../../core/files/atomic-file.ts'
 import { readLimited } from '../../../core/network/read-limited.ts'
+import { silenceLimit } from '../../../core/network/silence-limit.ts'
 
 const POINTER_MAX_BYTES = 4096
 const INDEX_MAX_BYTES = 32 * 1024 * 1024
+/** Without data: a slow line takes long for an index, and for many pictures at once. */
 const REQUEST_TIMEOUT_MS = 15_000
 export const REFRESH_MS = 30 * 60_000
 const RETRY_MS = 2 * 60_000
@@ -121,8 +123,9 @@ export async function readFromMarket(
     timeoutMs = REQUEST_TIMEOUT_MS,
   }: { maxBytes: number; redirect?: 'follow' | 'error'; timeoutMs?: number },
 ): Promise<Buffer> {
-  const response = await request(url, { redirect, signal: AbortSignal.timeout(timeoutMs) })
-  if (response.ok) return readLimited(response, maxBytes)
+  const { signal, moved } = silenceLimit(timeoutMs)
+  const response = await request(url, { redirect, signal })
+  if (response.ok) return readLimited(response, maxBytes, moved)
   await response.body?.cancel()
   throw new Error(`HTTP ${response.status}`)
 }

@@ -96,7 +96,7 @@ export async function unpackRelease(
 interface Download {
   maxBytes: number
   fetch: typeof fetch
-  /** The download has no time limit of its own. */
+  /** The download has no time limit of its own: `fetch` ends it after five minutes without data. */
   signal?: AbortSignal
 }
 

@@ -19,7 +19,7 @@ import {
   unpackPlugin,
 } from '../plugin-pack/index.ts'
 import { downloadRelease, PluginReleaseError, unpackRelease } from '../releases/plugin-releases.ts'
-import { DOWNLOAD_TIMEOUT_MS, downloadFailure, parseGitHubUrl, type GitHubLookups } from './github.ts'
+import { downloadFailure, parseGitHubUrl, type GitHubLookups } from './github.ts'
 import { PluginSourceError } from './source-error.ts'
 
 interface FetchedPackage {
@@ -106,8 +106,7 @@ async function firstGoodCopy(
   for (const url of urls) {
     await Promise.all([removeFolder(archive), removeFolder(folder)])
     await mkdir(folder)
-    const limits = { maxBytes: release.size, signal: AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS) }
-    const download = (file: string) => downloadRelease(url, file, { ...limits, fetch })
+    const download = (file: string) => downloadRelease(url, file, { maxBytes: release.size, fetch })
     try {
       return await unpackRelease(release, { archive, folder, download })
     } catch (error) {

@@ -8,7 +8,6 @@ import { PluginSourceError } from './source-error.ts'
 
 const METADATA_MAX_BYTES = 1024 * 1024
 const REQUEST_TIMEOUT_MS = 30_000
-export const DOWNLOAD_TIMEOUT_MS = 5 * 60_000
 const MAX_NESTED_TAGS = 5
 const API_HEADERS = {
   accept: 'application/vnd.github+json',
@@ -61,8 +60,7 @@ export class GitHubLookups {
   /** Writes the commit's tarball into a new file. */
   async downloadGitHub(repository: string, commit: string, to: { file: string; maxBytes: number }) {
     const url = `https://codeload.github.com/${repository}/tar.gz/${commit}`
-    const signal = AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS)
-    await downloadRelease(url, to.file, { maxBytes: to.maxBytes, fetch: this.#fetch, signal }).catch(
+    await downloadRelease(url, to.file, { maxBytes: to.maxBytes, fetch: this.#fetch }).catch(
       (cause: unknown) => {
         throw downloadFailure(cause)
       },

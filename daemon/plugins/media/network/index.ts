@@ -1,11 +1,11 @@
 import { networkCovers } from '#shared/plugins/manifest/mcp-servers.ts'
+import { sendingMs } from '../../../core/network/sending-time.ts'
 import { WITHOUT_TIMEOUTS } from '../../../core/network/without-timeouts.ts'
 import {
   AnswerTooLargeError,
   NoAnswerError,
   readAnswer,
   readResult,
-  sendingMs,
   withinTimeout,
 } from '../../../media/requests/bounded-answer.ts'
 import { throttleWait, waitOutThrottle } from '../../../media/requests/throttle.ts'
