@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { ProjectRecord } from '#shared/projects/project-record.ts'
 import { createHttpServer } from '../core/http/http-server.ts'
 import { canvasTextRoutes } from './canvas-text-routes.ts'
@@ -40,7 +40,9 @@ function open(answerText: string, { models = [writer, agent] } = {}) {
       choose: async (wanted) => (wanted ? models.find((model) => model.ref.id === wanted.id) : models[0]),
       async answer(_model, request): Promise<TextAnswer> {
         requests.push(request)
-        return { text: answerText, stopReason: 'stop', usage: { input: 0, output: 0 } }
+        const usage = { input: 0, output: 0 }
+        if (request.signal?.aborted) return { text: '', stopReason: 'aborted', usage }
+        return { text: answerText, stopReason: 'stop', usage }
       },
     },
     providerEnabled: (provider) => provider !== 'off',
@@ -70,6 +72,18 @@ test('texts, documents and tables are written from the copy that the person sees
   expect(await revised.ask('tables/t', { revision: '1' })).toEqual([
     200,
     { status: 'complete', table, model: ref, revision: '1' },
+  ])
+})
+
+test('a model may write for longer than any time limit', async () => {
+  const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort())
+  onTestFinished(() => limit.mockRestore())
+  const { ask } = open('Calm waves')
+  expect(await ask('text', {})).toMatchObject([200, { text: 'Calm waves' }])
+  expect(await ask('documents/d', { revision: '1' })).toMatchObject([200, { status: 'complete' }])
+  expect(await open(JSON.stringify(table)).ask('tables/t', { revision: '1' })).toMatchObject([
+    200,
+    { status: 'complete' },
   ])
 })
 

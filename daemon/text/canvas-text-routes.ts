@@ -21,37 +21,42 @@ interface CanvasTextRouteServices extends CanvasRequestServices {
 export function canvasTextRoutes(server: HttpServer, services: CanvasTextRouteServices) {
   const { projects } = services
   const options = { bodyLimit: MAX_BODY_BYTES, query: ResumeQuery }
-  const texts = new UnreceivedTexts<Awaited<ReturnType<typeof generateCanvasText>>>()
-  const documents = new UnreceivedTexts<Awaited<ReturnType<typeof reviseCanvasDocument>>>()
-  const tables = new UnreceivedTexts<Awaited<ReturnType<typeof reviseCanvasTable>>>()
+  const texts = new UnreceivedTexts()
 
   route(
     server,
     'POST /projects/:projectId/canvas/text/generate',
     { ...options, body: TextRequest },
-    (request, reply) =>
-      texts.answer(request, reply.raw, () =>
-        generateCanvasText(services, findProject(projects, request.params), request.body),
+    (request) =>
+      texts.order(request, (signal) =>
+        generateCanvasText(services, findProject(projects, request.params), request.body, signal),
       ),
   )
   route(
     server,
     'POST /projects/:projectId/canvas/documents/:id/generate',
     { ...options, body: ResourceRequest },
-    (request, reply) =>
-      documents.answer(request, reply.raw, () => {
+    (request) =>
+      texts.order(request, (signal) => {
         const { params, body } = request
-        return reviseCanvasDocument(services, findProject(projects, params), { ...body, id: params.id })
+        return reviseCanvasDocument(
+          services,
+          findProject(projects, params),
+          { ...body, id: params.id },
+          signal,
+        )
       }),
   )
   route(
     server,
     'POST /projects/:projectId/canvas/tables/:id/generate',
     { ...options, body: ResourceRequest },
-    (request, reply) =>
-      tables.answer(request, reply.raw, () => {
+    (request) =>
+      texts.order(request, (signal) => {
         const { params, body } = request
-        return reviseCanvasTable(services, findProject(projects, params), { ...body, id: params.id })
+        return reviseCanvasTable(services, findProject(projects, params), { ...body, id: params.id }, signal)
       }),
   )
+  route(server, 'GET /projects/:projectId/canvas/writing/:id', ({ params }) => texts.receive(params.id))
+  route(server, 'DELETE /projects/:projectId/canvas/writing/:id', ({ params }) => texts.stop(params.id))
 }

@@ -40,21 +40,38 @@ export type TableResult =
   | { status: 'complete'; table: CanvasTable }
   | Incomplete<'incomplete' | 'empty' | 'invalid'>
 
+/**
+ * The model needs longer, perhaps many minutes. The text is asked for by its id until it is there: a request that waited
+ * for it would take one of the few connections that a browser has for all of its windows.
+ */
+export interface Unfinished {
+  status: 'writing'
+  id: string
+}
+
+export type WrittenText = { text: string; model: ModelRef }
+export type WrittenDocument = DocumentResult & { model: ModelRef; revision: string }
+export type WrittenTable = TableResult & { model: ModelRef; revision: string }
+export type Written = WrittenText | WrittenDocument | WrittenTable
+
 /** A language model writes for the Canvas. Nothing is saved: the person sees the result first. */
 export interface CanvasTextApi {
   'POST /projects/:projectId/canvas/text/generate': {
     query: ResumeQuery
     body: TextRequest
-    answer: { text: string; model: ModelRef }
+    answer: WrittenText | Unfinished
   }
   'POST /projects/:projectId/canvas/documents/:id/generate': {
     query: ResumeQuery
     body: ResourceRequest
-    answer: DocumentResult & { model: ModelRef; revision: string }
+    answer: WrittenDocument | Unfinished
   }
   'POST /projects/:projectId/canvas/tables/:id/generate': {
     query: ResumeQuery
     body: ResourceRequest
-    answer: TableResult & { model: ModelRef; revision: string }
+    answer: WrittenTable | Unfinished
   }
+  'GET /projects/:projectId/canvas/writing/:id': { answer: Written | Unfinished }
+  /** Ends the request to the model. */
+  'DELETE /projects/:projectId/canvas/writing/:id': {}
 }

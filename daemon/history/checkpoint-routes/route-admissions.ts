@@ -64,6 +64,8 @@ export const ADMISSIONS: Record<Exclude<ProjectRoute, ProjectRead>, Admission> &
   'PUT /projects/:projectId/canvas/tables/:tableId': 'holds',
   'GET /projects/:projectId/checkpoints/history': 'free',
   'POST /projects/:projectId/canvas/text/generate': 'waits',
+  'DELETE /projects/:projectId/canvas/writing/:id': 'free',
+  'GET /projects/:projectId/canvas/writing/:id': 'free',
   'POST /projects/:projectId/checkpoints/history/clear': 'free',
   'GET /projects/:projectId/checkpoints/unfinished': 'free',
   'GET /projects/:projectId/checkpoints/unfinished/changes': 'free',

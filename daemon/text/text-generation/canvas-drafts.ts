@@ -12,9 +12,6 @@ import {
 import type { Answering } from './short-answers.ts'
 
 const MAX_TOKENS = 12_000
-const TIME_LIMIT = 120_000
-/** Longer, because an outside agent has to start a process first. */
-const AGENT_TIME_LIMIT = 180_000
 
 const DOCUMENT_PROMPT = `You edit a Markdown document for game design or creative asset production, following the instruction in the JSON input.
 When the document is empty, write the requested document. Otherwise return the complete revised document: preserve its sections, details, image links and relative asset paths unless the instruction asks for a change. Keep the document's language unless told otherwise.
@@ -38,6 +35,7 @@ export async function generateDesignDocumentMarkdown(
   instruction: string,
   effort: Effort = {},
   references: readonly Reference[] = [],
+  signal?: AbortSignal,
 ): Promise<DocumentResult> {
   const prompt = referencePrompt({ instruction, document: { title, markdown } }, references)
   if (Buffer.byteLength(prompt) > MAX_PROMPT_BYTES)
@@ -48,6 +46,7 @@ export async function generateDesignDocumentMarkdown(
     system: DOCUMENT_PROMPT,
     message,
     effort,
+    signal,
   })
   return { ...draft, markdown: MARKDOWN_FENCE.exec(text)?.[1] ?? text }
 }
@@ -62,6 +61,7 @@ export async function generateDesignTable(
   table: CanvasTable,
   instruction: string,
   effort: Effort = {},
+  signal?: AbortSignal,
 ): Promise<TableResult> {
   const text = JSON.stringify({ instruction, table })
   if (Buffer.byteLength(text) > MAX_PROMPT_BYTES)
@@ -71,6 +71,7 @@ export async function generateDesignTable(
     system: TABLE_PROMPT,
     message: { role: 'user', text },
     effort,
+    signal,
   })
   if (draft.status !== 'complete') return draft
   const revised = parseTable(answer)
@@ -93,13 +94,19 @@ function parseTable(text: string): CanvasTable | undefined {
 type Draft = ({ status: 'complete' } | Incomplete<'incomplete' | 'empty'>) & { text: string }
 type DraftKind = 'document' | 'table'
 
+interface DraftRequest {
+  kind: DraftKind
+  system: string
+  message: TextMessage
+  effort: Effort
+  signal: AbortSignal | undefined
+}
+
 async function generateDraft(
   textModels: Answering,
   model: TextModel,
-  request: { kind: DraftKind; system: string; message: TextMessage; effort: Effort },
+  { kind, system, message, effort, signal }: DraftRequest,
 ): Promise<Draft> {
-  const { kind, system, message, effort } = request
-  const signal = AbortSignal.timeout(model.kind === 'agent' ? AGENT_TIME_LIMIT : TIME_LIMIT)
   let streamed = ''
   const answer = await textModels.answer(model, {
     ...effort,
@@ -114,20 +121,18 @@ async function generateDraft(
   return {
     status: text ? 'incomplete' : 'empty',
     text,
-    error: draftFailure(kind, answer, signal.aborted),
-    ...(answer.errorCode && !signal.aborted && { errorCode: answer.errorCode }),
+    error: draftFailure(kind, answer),
+    ...(answer.errorCode && { errorCode: answer.errorCode }),
   }
 }
 
-function draftFailure(kind: DraftKind, { stopReason, errorMessage }: TextAnswer, isLate: boolean): string {
-  const label = kind === 'document' ? 'Document' : 'Table'
-  if (isLate) return `${label} generation timed out. Try again or choose another model.`
+function draftFailure(kind: DraftKind, { stopReason, errorMessage }: TextAnswer): string {
   if (errorMessage) return errorMessage
   switch (stopReason) {
     case 'length':
       return `The ${kind} reached the output limit. Request a smaller change and try again.`
     case 'aborted':
-      return `${label} generation was interrupted. Try again.`
+      return `${kind === 'document' ? 'Document' : 'Table'} generation was interrupted. Try again.`
     case 'error':
       return `The model could not generate the ${kind}. Try again or choose another model.`
     case 'stop':

@@ -38,12 +38,13 @@ export function generateCanvasText(
   services: CanvasRequestServices,
   project: ProjectRecord,
   request: TextRequest,
+  signal: AbortSignal,
 ) {
   const { canvas, textModels } = services
   const { instruction, referenceSource } = request
   return askModel(services, project, request, async (model, effort) => {
     const references = referenceSource ? await canvas.references(project.workspacePath, referenceSource) : []
-    const text = await generateCreativeText(textModels, model, instruction, effort, references)
+    const text = await generateCreativeText(textModels, model, instruction, effort, references, signal)
     if (!text) throw new Error('The language model returned no text')
     return { text }
   })
@@ -53,6 +54,7 @@ export async function reviseCanvasDocument(
   services: CanvasRequestServices,
   project: ProjectRecord,
   request: Revision,
+  signal: AbortSignal,
 ) {
   const { canvas, textModels } = services
   const { id, revision, instruction, referenceSource } = request
@@ -65,7 +67,15 @@ export async function reviseCanvasDocument(
     const references = referenceSource
       ? await canvas.references(project.workspacePath, referenceSource, id)
       : []
-    return generateDesignDocumentMarkdown(textModels, model, found.document, instruction, effort, references)
+    return generateDesignDocumentMarkdown(
+      textModels,
+      model,
+      found.document,
+      instruction,
+      effort,
+      references,
+      signal,
+    )
   })
   return { ...result, revision }
 }
@@ -74,13 +84,14 @@ export async function reviseCanvasTable(
   services: CanvasRequestServices,
   project: ProjectRecord,
   request: Revision,
+  signal: AbortSignal,
 ) {
   const { table, revision } = await services.canvas.table(project.id, request.id).catch(refusedAs(500))
   if (revision !== request.revision)
     throw new RequestError(409, 'The table changed. Retry with the latest version.')
 
   const result = await askModel(services, project, request, (model, effort) =>
-    generateDesignTable(services.textModels, model, table, request.instruction, effort),
+    generateDesignTable(services.textModels, model, table, request.instruction, effort, signal),
   )
   return { ...result, revision }
 }

@@ -60,6 +60,9 @@ interface Options {
   agents: CodingAgents
 }
 
+/** How long a provider may be silent, as in conversations. The adapters' own limits begin at one minute. */
+const SILENCE_MS = 5 * 60_000
+
 const NO_USAGE = { input: 0, output: 0 }
 
 /** Asks language models for single answers outside every conversation. */
@@ -230,6 +233,7 @@ function answerOptions(model: Model<Api>, request: AnswerRequest) {
     ...modelOptions(model, level),
     maxTokens: Math.min(model.maxTokens, maxTokens + (level === 'off' ? 0 : thinkingTokens)),
     maxRetries: 0,
+    timeoutMs: SILENCE_MS,
     ...(signal && { signal }),
   }
 }

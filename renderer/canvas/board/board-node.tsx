@@ -103,19 +103,20 @@ function nodeControls(session: BoardSession, { id, type }: EditorNode): Omit<Nod
   const { jobs, requesting, nodeErrors, uploading } = session.state
   const job = jobs.get(id)
   const running = job?.status === 'running'
+  const generating = type === 'text' ? requesting.has(id) : running
 
   // One that succeeded has an error when its output lacks a part.
   const jobError = job && !running ? jobErrorText(job) : undefined
   const onNode = () => {} // the commands show their failures on the node
   return {
     boardId: session.boardId,
-    generating: type === 'text' ? requesting.has(id) : running,
+    generating,
     busy: session.isBusy(id) || (session.waitsForUpload(id) && TAKES_UPLOADS.includes(type)),
     // The request is the later event: an older job's failure must not hide why a new one didn't start.
     error: nodeErrors.get(id) ?? jobError,
     errorSettings: nodeErrors.has(id) || !jobError ? undefined : agentErrorSettings({ code: job?.errorCode }),
     uploading: uploading.has(id),
-    onCancel: running ? () => void cancelGeneration(session, id) : undefined,
+    onCancel: generating ? () => void cancelGeneration(session, id) : undefined,
     change: (patch) => changeNodeData(session, id, patch),
     generate: () => void generateNode(session, id).catch(onNode),
     writeText: (model, effort) => void writeText(session, id, { model, effort }).catch(onNode),

@@ -7,8 +7,15 @@ import type {
 } from '#shared/canvas/api.ts'
 import type { CanvasOp } from '#shared/canvas/schemas/canvas-ops-schema.ts'
 import type { EditorViewport } from '#shared/canvas/schemas/editor-layout-schema.ts'
-import type { ResourceRequest, ResumeQuery, TextRequest } from '#shared/canvas/text-api.ts'
+import type {
+  ResourceRequest,
+  ResumeQuery,
+  TextRequest,
+  Unfinished,
+  Written,
+} from '#shared/canvas/text-api.ts'
 import { ApiError } from '../../client/api-error.ts'
+import { reconnectPause } from '../../client/event-stream.ts'
 import { request } from '../../client/request.ts'
 import { t } from '../../i18n/translate.ts'
 import '../texts.ts'
@@ -192,39 +199,73 @@ export function regenerateNode(projectId: string, boardId: string, nodeId: strin
   })
 }
 
+export interface WritingOptions extends ResumeQuery {
+  /** Ends the request to the model. */
+  signal: AbortSignal
+}
+
 /** Without an answer, which is how a reload ends this request and the next two, ask again with `resume`. */
-export function generateCanvasText(projectId: string, body: TextRequest, query: ResumeQuery = {}) {
-  return request('POST /projects/:projectId/canvas/text/generate', {
+export function generateCanvasText(
+  projectId: string,
+  body: TextRequest,
+  { signal, ...query }: WritingOptions,
+) {
+  const ordered = request('POST /projects/:projectId/canvas/text/generate', {
     params: { projectId },
     query,
     body,
   })
+  return written(projectId, ordered, signal)
 }
 
 export function generateCanvasDocument(
   projectId: string,
   documentId: string,
   body: ResourceRequest,
-  query: ResumeQuery = {},
+  { signal, ...query }: WritingOptions,
 ) {
-  return request('POST /projects/:projectId/canvas/documents/:id/generate', {
+  const ordered = request('POST /projects/:projectId/canvas/documents/:id/generate', {
     params: { projectId, id: documentId },
     query,
     body,
   })
+  return written(projectId, ordered, signal)
 }
 
 export function generateCanvasTable(
   projectId: string,
   tableId: string,
   body: ResourceRequest,
-  query: ResumeQuery = {},
+  { signal, ...query }: WritingOptions,
 ) {
-  return request('POST /projects/:projectId/canvas/tables/:id/generate', {
+  const ordered = request('POST /projects/:projectId/canvas/tables/:id/generate', {
     params: { projectId, id: tableId },
     query,
     body,
   })
+  return written(projectId, ordered, signal)
+}
+
+/** Asks for the text until the model has written it, however long that takes. */
+async function written<Text extends Written>(
+  projectId: string,
+  ordered: Promise<Text | Unfinished>,
+  signal: AbortSignal,
+): Promise<Text> {
+  let answer = await ordered
+  while (isUnfinished(answer)) {
+    const params = { projectId, id: answer.id }
+    await reconnectPause(signal)
+    if (signal.aborted) await request('DELETE /projects/:projectId/canvas/writing/:id', { params })
+    signal.throwIfAborted()
+    answer = (await request('GET /projects/:projectId/canvas/writing/:id', { params })) as Text | Unfinished
+  }
+  signal.throwIfAborted()
+  return answer
+}
+
+function isUnfinished(answer: Written | Unfinished): answer is Unfinished {
+  return 'status' in answer && answer.status === 'writing'
 }
 
 export function runCanvasMedia(projectId: string, body: CanvasMediaRequest) {

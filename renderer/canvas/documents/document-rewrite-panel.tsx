@@ -48,6 +48,7 @@ export function DocumentRewritePanel(props: DocumentRewritePanelProps) {
       }
       onChange={(patch) => store.changeGeneration(documentId, patch)}
       onGenerate={(model, effort) => design.generate(documentId, model, effort, referenceSource)}
+      onCancel={() => store.stopGeneration(documentId)}
     >
       {state && proposal !== undefined && (
         <ProposalReview

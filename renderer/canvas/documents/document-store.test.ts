@@ -224,7 +224,8 @@ test('a rewrite that a reload cut off is asked for again, but never paid again',
   await expect
     .poll(() => reloaded.state.getState().generations.doc)
     .toMatchObject({ generating: false, proposal: 'new' })
-  expect(api.generateCanvasDocument.mock.lastCall).toEqual([...order.slice(0, 3), { resume: 'true' }])
+  const resumed = [...order.slice(0, 3), expect.objectContaining({ resume: 'true' })]
+  expect(api.generateCanvasDocument.mock.lastCall).toEqual(resumed)
   expect(file.markdown).toBe('mine')
 })
 

@@ -8,7 +8,7 @@ import {
   replayCanvasLines,
 } from '#shared/canvas/merge/document-merge.ts'
 import type { CanvasDocument } from '#shared/canvas/schemas/canvas-document-schema.ts'
-import type { ResourceRequest, ResumeQuery } from '#shared/canvas/text-api.ts'
+import type { ResourceRequest } from '#shared/canvas/text-api.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
 import { ApiError, errorText } from '../../client/api-error.ts'
@@ -17,6 +17,7 @@ import { agentErrorInline } from '../../i18n/agent-error.ts'
 import { t } from '../../i18n/translate.ts'
 import { isWindowClosing } from '../../shell/window/close-guard.ts'
 import * as canvasRequests from '../client/canvas-requests.ts'
+import type { WritingOptions } from '../client/canvas-requests.ts'
 import { DraftStorage, mergeDrafts } from '../client/draft-storage.ts'
 import { saveMerging } from '../client/save-merging.ts'
 import { SerialQueue } from '../client/serial-queue.ts'
@@ -83,6 +84,8 @@ export class CanvasDocumentStore {
   readonly #histories = new Map<string, EditHistory<string>>()
   /** The documents that a model was writing when the page was reloaded. */
   #interrupted: readonly string[]
+  /** Ends what a model is writing, by document id. */
+  readonly #stops = new Map<string, AbortController>()
   #isShown = true
 
   constructor(projectId: string, api: DocumentRequests = canvasRequests) {
@@ -223,26 +226,30 @@ export class CanvasDocumentStore {
     const change = (patch: Partial<GenerationState<string>>) => this.changeGeneration(documentId, patch)
     const settings = { model, reasoningLevel, nativeReasoningLevel }
     change({ ...settings, generating: true, error: undefined })
+    const signal = this.#stopSignal(documentId)
 
     let isAccepted = false
     try {
       await beforeSave?.()
       await this.flush()
+      signal.throwIfAborted()
       const source = this.#listed(documentId)
       if (!source) throw new Error(t('canvas.documentNotFound'))
       const order = { ...settings, instruction, referenceSource, revision: source.revision }
       change({ order })
-      const status = await this.#receive(documentId, order)
+      const status = await this.#receive(documentId, order, { signal })
       if (status !== 'complete' || before?.proposal !== undefined || !this.#isShown) return
       isAccepted = await this.#isUnchanged(source)
       if (!isAccepted) change({ error: t('canvasDocs.changedDuringGeneration') })
     } catch (error) {
-      change({ error: errorText(error) })
+      if (error !== signal.reason) change({ error: errorText(error) })
     } finally {
       change({ generating: false })
     }
     if (isAccepted) await this.applyGeneration(documentId)
   }
+
+  stopGeneration = (documentId: string) => this.#stops.get(documentId)?.abort()
 
   /** Never rejects: a failure goes into the generation state. */
   applyGeneration = async (documentId: string) => {
@@ -268,12 +275,12 @@ export class CanvasDocumentStore {
   }
 
   /** Puts the model's answer before the person as a draft. */
-  async #receive(documentId: string, order: ResourceRequest, query?: ResumeQuery) {
+  async #receive(documentId: string, order: ResourceRequest, options: WritingOptions) {
     const change = (patch: Partial<GenerationState<string>>) => this.changeGeneration(documentId, patch)
     const answer = await this.#api
-      .generateCanvasDocument(this.projectId, documentId, order, query)
+      .generateCanvasDocument(this.projectId, documentId, order, options)
       .catch((error: unknown) => {
-        if (error instanceof ApiError) change({ order: undefined })
+        if (error instanceof ApiError || options.signal.aborted) change({ order: undefined })
         throw error
       })
     const { status, model } = answer
@@ -284,12 +291,19 @@ export class CanvasDocumentStore {
   }
 
   async #resume(documentId: string) {
+    const signal = this.#stopSignal(documentId)
     try {
-      await this.#receive(documentId, this.#generation(documentId)!.order!, { resume: 'true' })
+      await this.#receive(documentId, this.#generation(documentId)!.order!, { signal, resume: 'true' })
     } catch (error) {
-      this.changeGeneration(documentId, { error: errorText(error) })
+      if (error !== signal.reason) this.changeGeneration(documentId, { error: errorText(error) })
     }
     this.changeGeneration(documentId, { generating: false })
+  }
+
+  #stopSignal(documentId: string) {
+    const stop = new AbortController()
+    this.#stops.set(documentId, stop)
+    return stop.signal
   }
 
   get #current() {

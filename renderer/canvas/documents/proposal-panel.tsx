@@ -18,13 +18,14 @@ interface ProposalPanelProps {
   references?: ReactNode
   onChange: (patch: Partial<GenerationState<never>>) => void
   onGenerate: (model: ModelRef, effort: GenerationEffort) => void
+  onCancel: () => void
   /** The review of a waiting proposal. */
   children: ReactNode
 }
 
 /** Asks a language model to rewrite a document or a table. */
 export function ProposalPanel(props: ProposalPanelProps) {
-  const { texts, state, textModels, references, onChange, onGenerate, children } = props
+  const { texts, state, textModels, references, onChange, onGenerate, onCancel, children } = props
   const { models, modelStatus, defaultModel, defaultReasoningLevel, defaultNativeReasoningLevel } = textModels
   const choose = (model: ModelRef | undefined, { reasoningLevel, nativeReasoningLevel }: GenerationEffort) =>
     onChange({ model, reasoningLevel, nativeReasoningLevel, error: undefined })
@@ -47,6 +48,7 @@ export function ProposalPanel(props: ProposalPanelProps) {
         onModel={choose}
         onEffort={(effort) => choose(state?.model ?? defaultModel, effort)}
         onGenerate={onGenerate}
+        onCancel={onCancel}
       />
       {children}
     </div>

@@ -23,6 +23,7 @@ export function TableAiPanel({ tableId, store, textModels }: TableAiPanelProps) 
       textModels={textModels}
       onChange={(patch) => store.changeGeneration(tableId, patch)}
       onGenerate={(model, effort) => void store.generate(tableId, model, effort)}
+      onCancel={() => store.stopGeneration(tableId)}
     >
       {proposal && (
         <ProposalReview

@@ -1,7 +1,7 @@
 import type { CanvasTableDetail, CanvasWorkspace } from '#shared/canvas/api.ts'
 import { isCanvasTable, type CanvasTable } from '#shared/canvas/canvas-table/index.ts'
 import { mergeCanvasTable } from '#shared/canvas/merge/table-merge.ts'
-import type { ResourceRequest, ResumeQuery } from '#shared/canvas/text-api.ts'
+import type { ResourceRequest } from '#shared/canvas/text-api.ts'
 import { asRecord, ownEntry } from '#shared/core/record.ts'
 import { sameJson } from '#shared/core/same-json.ts'
 import type { ModelRef } from '#shared/models/model-ref.ts'
@@ -14,6 +14,7 @@ import {
   getCanvasTable,
   postCanvasTable,
   putCanvasTable,
+  type WritingOptions,
 } from '../client/canvas-requests.ts'
 import { DraftStorage, mergeDrafts } from '../client/draft-storage.ts'
 import { saveMerging } from '../client/save-merging.ts'
@@ -68,6 +69,8 @@ export class CanvasTableStore {
   #draftTimer: ReturnType<typeof setTimeout> | undefined
   /** The tables that a model was writing when the page was reloaded. */
   #interrupted: readonly string[]
+  /** Ends what a model is writing, by table id. */
+  readonly #stops = new Map<string, AbortController>()
   #isShown = true
 
   constructor(projectId: string, api = TABLE_REQUESTS) {
@@ -209,15 +212,17 @@ export class CanvasTableStore {
     const change = (patch: Partial<GenerationState<CanvasTable>>) => this.changeGeneration(tableId, patch)
     const settings = { model, reasoningLevel, nativeReasoningLevel }
     change({ ...settings, generating: true, error: undefined })
+    const signal = this.#stopSignal(tableId)
 
     let isAccepted = false
     try {
       this.#requireEditable(tableId)
       await this.flush(tableId)
+      signal.throwIfAborted()
       const { base } = this.#requireEditable(tableId)
       const order = { ...settings, instruction, revision: base.revision }
       change({ order })
-      await this.#receive(tableId, order)
+      await this.#receive(tableId, order, { signal })
 
       const latest = await this.api.get(this.projectId, tableId)
       const { conflict, issue, local } = this.#session(tableId)
@@ -225,10 +230,14 @@ export class CanvasTableStore {
       isAccepted = !before?.proposal && isSame && this.#isShown
       if (!isAccepted) change({ error: t('canvasTable.reviewDraft') })
     } catch (error) {
-      change({ error: errorText(error) })
+      if (error !== signal.reason) change({ error: errorText(error) })
     }
     change({ generating: false })
     if (isAccepted) await this.applyGeneration(tableId)
+  }
+
+  stopGeneration(tableId: string) {
+    this.#stops.get(tableId)?.abort()
   }
 
   /** Never rejects: a failure goes into the generation state. */
@@ -249,12 +258,14 @@ export class CanvasTableStore {
   }
 
   /** Puts the model's answer before the person as a draft. */
-  async #receive(tableId: string, order: ResourceRequest, query?: ResumeQuery) {
+  async #receive(tableId: string, order: ResourceRequest, options: WritingOptions) {
     const change = (patch: Partial<GenerationState<CanvasTable>>) => this.changeGeneration(tableId, patch)
-    const answer = await this.api.generate(this.projectId, tableId, order, query).catch((error: unknown) => {
-      if (error instanceof ApiError) change({ order: undefined })
-      throw error
-    })
+    const answer = await this.api
+      .generate(this.projectId, tableId, order, options)
+      .catch((error: unknown) => {
+        if (error instanceof ApiError || options.signal.aborted) change({ order: undefined })
+        throw error
+      })
     change({ order: undefined })
     if (answer.status !== 'complete') throw new Error(agentErrorInline(answer.errorCode) ?? answer.error)
     if (!isTableOf(answer.table, tableId)) throw new Error('The model returned an invalid table. Try again.')
@@ -262,12 +273,19 @@ export class CanvasTableStore {
   }
 
   async #resume(tableId: string) {
+    const signal = this.#stopSignal(tableId)
     try {
-      await this.#receive(tableId, this.generation(tableId)!.order!, { resume: 'true' })
+      await this.#receive(tableId, this.generation(tableId)!.order!, { signal, resume: 'true' })
     } catch (error) {
-      this.changeGeneration(tableId, { error: errorText(error) })
+      if (error !== signal.reason) this.changeGeneration(tableId, { error: errorText(error) })
     }
     this.changeGeneration(tableId, { generating: false })
+  }
+
+  #stopSignal(tableId: string) {
+    const stop = new AbortController()
+    this.#stops.set(tableId, stop)
+    return stop.signal
   }
 
   async #readDrafts(tables: TableListing['tables']) {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { accessibilityProblems, sharedInterface } from '../../support/browser.ts'
 import { openCanvasWindow } from '../../support/canvas-window.ts'
 import { node, nodeRef } from '../../support/canvas/canvas-boards.ts'
+import { filledTable } from '../../support/canvas/canvas-files.ts'
 import { canvasFolder } from '../../support/canvas/canvas-store.ts'
 import { startMediaProviders, testPicture } from '../../support/media/media-providers.ts'
 
@@ -119,4 +120,40 @@ test('a picture is fetched when it comes into sight, and a damaged one says so',
 
   await panTo('far')
   await nodeOf('far').getByRole('img', { name: 'far.png' }).waitFor()
+})
+
+test('three texts that models write at once leave the window free, and each can be stopped', async () => {
+  const { page, nodeOf, savedNodes, read, model } = await openCanvasWindow(app, {
+    prepare: async (_service, { workspacePath }) => {
+      const files = canvasFolder(workspacePath)
+      await files.write('documents/plan.md', 'My plan.')
+      await files.write('tables/items.json', filledTable(2, 2))
+      await files.writeBoard(
+        [
+          node('poem', 'text', { text: 'My words.' }),
+          node('plan', 'document', { documentId: 'plan' }, at(500)),
+          node('stats', 'table', { tableId: 'items' }, at(1000)),
+        ],
+        { documents: [{ id: 'plan', title: 'Plan' }], tables: [{ id: 'items', title: 'Items' }] },
+      )
+    },
+    aside: () => ({ text: 'The words of a model.', until: new Promise(() => {}) }),
+  })
+  const panel = (id: string) => nodeOf(id).locator('.canvas-composer')
+  for (const [index, id] of ['poem', 'plan', 'stats'].entries()) {
+    await nodeOf(id).locator('.canvas-node-label').click()
+    await panel(id).getByRole('textbox').fill('Write')
+    await panel(id).locator('.canvas-run-button').click()
+    await model.request(index)
+  }
+  for (const [index, id] of ['poem', 'plan', 'stats'].entries()) {
+    await nodeOf(id).locator('.canvas-node-label').click()
+    const stop = panel(id).getByRole('button', { name: 'Stop generating' })
+    await stop.click()
+    expect(await model.requests[index]!.ended).toBe('aborted')
+    await stop.waitFor({ state: 'detached' })
+    expect(await page.getByRole('alert').count()).toBe(0)
+  }
+  expect((await savedNodes())[0]!.data).toMatchObject({ text: 'My words.' })
+  expect(await read('documents/plan.md')).toBe('My plan.')
 })

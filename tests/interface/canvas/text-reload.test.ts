@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { passRequestsTo, sharedInterface } from '../../support/browser.ts'
 import { openCanvasWindow } from '../../support/canvas-window.ts'
@@ -5,6 +6,14 @@ import { boardFile, node } from '../../support/canvas/canvas-boards.ts'
 import { startTestService } from '../../support/test-service.ts'
 
 const app = sharedInterface()
+
+/** The answer that has the text: those before it say that the model is writing. */
+function answerWith(text: string, page: Page) {
+  return page.waitForResponse(
+    async (response) =>
+      /canvas\/(writing|.*generate)/.test(response.url()) && (await response.text()).includes(text),
+  )
+}
 
 test('a text that a model is writing outlives a reload, and so does what it replaced', async () => {
   const [asked, written] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
@@ -52,7 +61,7 @@ test.each([
     await page.locator('.canvas-run-button').click()
     await asked.promise
     await nodeOf('poem').locator('.canvas-node-label').click()
-    const answered = page.waitForResponse(/text\/generate/)
+    const answered = answerWith('The fox leaps.', page)
     await page.keyboard.press(cut)
     await nodeOf('poem').waitFor({ state: 'detached' })
     if (!early) {
@@ -149,7 +158,7 @@ test.each(['a reload', 'a look at Home'])(
     } else {
       await page.evaluate(() => (location.hash = '#/'))
       await surface.waitFor({ state: 'detached' })
-      const answered = page.waitForResponse(/documents\/plan\/generate/)
+      const answered = answerWith('The words of a model.', page)
       written.resolve()
       await answered
       await page.goBack()

@@ -40,7 +40,7 @@ export async function generateNode(
 ): Promise<StartedJob> {
   const latest = session.state.jobs.get(id)
   if (latest?.status === 'running') return latest
-  return whileRequesting(session, id, signal, async () => {
+  return whileRequesting(session, id, { signal }, async () => {
     await saveAsShown(session, [id])
     signal?.throwIfAborted()
     return showJob(session, id, await session.storage.generate(id, { reuse }))
@@ -60,7 +60,8 @@ export function writeText(
   signal?: AbortSignal,
 ): Promise<void> {
   const { boardId } = session
-  return whileRequesting(session, id, signal, async () => {
+  const stop = new AbortController()
+  return whileRequesting(session, id, { signal, stop }, async () => {
     const node = session.node(id)
     const instruction = node?.type === 'text' ? node.data.instruction.trim() : ''
     if (!instruction) throw new Error(t('assetCanvas.instructionRequired'))
@@ -68,12 +69,10 @@ export function writeText(
     await session.flush()
     await session.state.flushContent()
     signal?.throwIfAborted()
+    stop.signal.throwIfAborted()
     const request = { instruction, model, ...effort, referenceSource: { boardId, nodeId: id } }
-    await receiveText(session, id, {
-      request,
-      text: textOf(session, id),
-      inputs: textInputs(session, id),
-    })
+    const order = { request, text: textOf(session, id), inputs: textInputs(session, id) }
+    await showText(session, id, orderText(session, id, order, { stop }))
   })
 }
 
@@ -126,10 +125,10 @@ export function resumeTexts(session: BoardSession) {
     if (stored === undefined || session.state.requesting.has(id)) continue
     const order = JSON.parse(stored) as TextOrder
     if (order.text !== textOf(session, id)) writeStored(key, undefined)
-    else
-      whileRequesting(session, id, undefined, () =>
-        receiveText(session, id, order, { resume: 'true' }),
-      ).catch(() => {}) // it shows on the node
+    else {
+      const known = unreceivedTexts.get(textKey(session, id)) // from before the project was left
+      takeUpText(session, id, known ?? orderText(session, id, order, { resume: 'true' }))
+    }
   }
 }
 
@@ -143,6 +142,7 @@ interface TextOrder {
 
 interface OrderedText {
   order: TextOrder
+  stop: AbortController
   answer: ReturnType<typeof generateCanvasText>
 }
 
@@ -151,10 +151,16 @@ const unreceivedTexts = new Map<string, OrderedText>()
 
 const textKey = ({ projectId }: BoardSession, id: string) => `${projectId} ${id}`
 
-function receiveText(session: BoardSession, id: string, order: TextOrder, query?: ResumeQuery) {
-  const text = { order, answer: generateCanvasText(session.projectId, order.request, query) }
+function orderText(
+  session: BoardSession,
+  id: string,
+  order: TextOrder,
+  { stop = new AbortController(), resume }: ResumeQuery & { stop?: AbortController },
+): OrderedText {
+  const answer = generateCanvasText(session.projectId, order.request, { signal: stop.signal, resume })
+  const text = { order, stop, answer }
   unreceivedTexts.set(textKey(session, id), text)
-  return showText(session, id, text)
+  return text
 }
 
 /** Gives the nodes that have come to the board, by an undo or a paste, what was written for them meanwhile. */
@@ -166,8 +172,12 @@ export function takeUpTexts(session: BoardSession, before: BoardSession['state']
     if (!text || type !== 'text' || session.state.requesting.has(id)) continue
     const { order } = text
     const isAskedFor = data.instruction.trim() === order.request.instruction && data.text === order.text
-    if (isAskedFor) whileRequesting(session, id, undefined, () => showText(session, id, text)).catch(() => {}) // it shows on the node
+    if (isAskedFor) takeUpText(session, id, text)
   }
+}
+
+function takeUpText(session: BoardSession, id: string, text: OrderedText) {
+  whileRequesting(session, id, text, () => showText(session, id, text)).catch(() => {}) // it shows on the node
 }
 
 async function showText(session: BoardSession, id: string, text: OrderedText) {
@@ -178,7 +188,7 @@ async function showText(session: BoardSession, id: string, text: OrderedText) {
   const answer = await text.answer.catch((error: unknown) => {
     unreceivedTexts.delete(textKey(session, id))
     // Without an answer, which is how a reload ends the request, the service goes on.
-    if (error instanceof ApiError) writeStored(key, undefined)
+    if (error instanceof ApiError || text.stop.signal.aborted) writeStored(key, undefined)
     throw error
   })
   writeStored(key, undefined)
@@ -239,24 +249,27 @@ function replacedKey({ projectId, boardId }: BoardSession, id: string) {
 async function whileRequesting<Result>(
   session: BoardSession,
   nodeId: string,
-  signal: AbortSignal | undefined,
+  { signal, stop }: { signal?: AbortSignal; stop?: AbortController },
   request: () => Promise<Result>,
 ) {
-  const own = new Set([nodeId])
   if (session.state.requesting.has(nodeId)) throw new Error(t('assetCanvas.groupNodeUnavailable'))
-  session.set({ requesting: session.state.requesting.union(own) })
+  session.set({ requesting: new Map(session.state.requesting).set(nodeId, stop) })
   session.setNodeError(nodeId)
   try {
     return await request()
   } catch (error) {
-    if (!signal?.aborted || error !== signal.reason) session.setNodeError(nodeId, error)
+    if (error !== signal?.reason && error !== stop?.signal.reason) session.setNodeError(nodeId, error)
     throw error
   } finally {
-    session.set({ requesting: session.state.requesting.difference(own) })
+    const requesting = new Map(session.state.requesting)
+    requesting.delete(nodeId)
+    session.set({ requesting })
   }
 }
 
 export async function cancelGeneration(session: BoardSession, id: string) {
+  // The error is for a group run, which tells what it lacks.
+  session.state.requesting.get(id)?.abort(new Error(t('assetCanvas.groupGenerationFailed')))
   const job = session.state.jobs.get(id)
   if (job?.status !== 'running') return
   showJob(session, id, { ...job, status: 'cancelled' })

@@ -77,8 +77,8 @@ export interface BoardState extends BoardInputs, SyncState {
   jobs: ReadonlyMap<string, CanvasGenerationJob>
   /** What each node's latest successful run read. */
   upstream: Record<string, CanvasUpstream>
-  /** Nodes whose generate request is on its way, or whose text is being written. */
-  requesting: ReadonlySet<string>
+  /** Nodes whose generate request is on its way, or whose text is being written, with what stops the text. */
+  requesting: ReadonlyMap<string, AbortController | undefined>
   /** Why each node's last request failed. */
   nodeErrors: ReadonlyMap<string, string>
   groupRun?: GroupRun
@@ -144,7 +144,7 @@ export abstract class BoardSession {
       suppressed: NONE,
       jobs: new Map(),
       upstream: {},
-      requesting: NONE,
+      requesting: new Map(),
       nodeErrors: new Map(),
       uploading: NONE,
       importing: false,

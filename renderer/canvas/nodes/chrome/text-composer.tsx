@@ -27,11 +27,12 @@ interface TextComposerProps extends TextModels {
   /** Is given only the level that was chosen. */
   onEffort: (effort: TextEffort) => void
   onGenerate: (model: ModelRef, effort: TextEffort) => void
+  onCancel?: () => void
 }
 
 /** Asks a language model to write a text, a document or a table. */
 export function TextComposer(props: TextComposerProps) {
-  const { models, instruction, generating, busy, onModel, onEffort, effort: current = {} } = props
+  const { models, instruction, generating, busy, onModel, onEffort, onCancel, effort: current = {} } = props
   const chosen = props.model ?? props.defaultModel
   const entry = findModel(models, chosen)
   const effort = composerEffort(entry, current, props)
@@ -58,6 +59,7 @@ export function TextComposer(props: TextComposerProps) {
             label={props.generateLabel ?? t('textComposer.generate')}
             disabled={!isReady}
             running={generating}
+            cancel={onCancel && { label: t('assetCanvas.cancelGeneration'), onCancel }}
             onRun={generate}
           />
         }

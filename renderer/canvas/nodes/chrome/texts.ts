@@ -2,6 +2,7 @@ import { addTexts } from '../../../i18n/dictionaries.ts'
 
 addTexts({
   assetCanvas: {
+    cancelGeneration: ['Stop generating', '停止生成'],
     openSettings: ['Open Settings', '打开设置'],
     stale: ['Outdated', '已过时'],
     staleHint: [

@@ -9,7 +9,6 @@ addTexts({
     assetUnavailable: ['Asset unavailable', '素材不可用'],
     assetUnknown: ['This project doesn’t have the file.', '此项目中没有该文件。'],
     backgroundRemovalHint: ['Connect or add one image', '连接或添加一张图片'],
-    cancelGeneration: ['Stop generating', '停止生成'],
     checking: ['Checking…', '正在检查…'],
     disconnectText: ['Disconnect text', '断开文本'],
     emptyText: ['The connected text is empty', '连接的文本为空'],
