@@ -309,8 +309,8 @@ test('a failed turn says why, and can be tried again', async () => {
   await page.setViewportSize({ width: 1024, height: 420 })
   await error.getByRole('button', { name: 'Details' }).click()
   await error.getByText('Bad key').waitFor()
-  const card = (await error.boundingBox())!
-  expect(card.y + card.height).toBeLessThan((await page.locator('.chat-input').boundingBox())!.y)
+  const { y: end } = (await page.locator('.chat-input').boundingBox())!
+  await expect.poll(() => error.boundingBox().then((card) => card!.y + card!.height)).toBeLessThan(end)
   expect(await accessibilityProblems(page, '.agent-error')).toEqual([])
   model.reply({ text: 'There it is.' })
   await error.getByRole('button', { name: 'Retry' }).click()
