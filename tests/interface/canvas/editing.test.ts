@@ -345,13 +345,28 @@ test.each([
   await expect.poll(() => providers.paid().length).toBe(1)
   await header(nodeOf('fox')).click()
   const deleted = Promise.withResolvers<void>()
+  const jobs = () => service.ask<{ status: string }[]>(`/projects/${project.id}/canvas/jobs`)
   if (way.includes('arrived')) {
-    await page.route(/\/canvas\/boards\/main(\?|$)/, (route) => deleted.promise.then(() => route.fallback()))
+    // The board waits only once the page has asked for the finished job: the page reads one after the other.
+    let isTold = false
+    const made = Promise.withResolvers<void>()
+    await page.route(/\/canvas\/jobs\?/, async (route) => {
+      await made.promise
+      isTold = true
+      await route.fallback()
+    })
+    await page.route(/\/canvas\/boards\/main\?/, async (route) => {
+      if (!isTold) return route.fulfill({ status: 204 }) // unchanged
+      await deleted.promise
+      await route.fallback()
+    })
     const listed = page.waitForResponse(
       async (answer) =>
         /\/canvas\/jobs\?/.test(answer.url()) && (await answer.text()).includes('"succeeded"'),
     )
     held.resolve()
+    await expect.poll(jobs).toMatchObject([{ status: 'succeeded' }])
+    made.resolve()
     await listed
     await pageIdle(page)
   }
@@ -368,7 +383,6 @@ test.each([
     await surface.waitFor({ state: 'detached' })
   }
   held.resolve()
-  const jobs = () => service.ask<{ status: string }[]>(`/projects/${project.id}/canvas/jobs`)
   await expect.poll(jobs).toMatchObject([{ status: 'succeeded' }])
   if (isAway) {
     await page.goBack()
