@@ -212,7 +212,15 @@ test('what is typed after “Edit” and “Expand” goes on at the end of a do
   await expand()
   await close()
   await page.keyboard.press('Backspace') // meant for the text, not for the node
+
   await press('Edit')
+  await nodeOf('rules').getByRole('textbox', { name: 'Document title' }).click()
+  await expand()
+  await page.keyboard.type('and ')
+  await close()
+  await press('Edit')
+  await page.keyboard.type('blunt ')
+  await expect.poll(() => read('documents/rules.md')).toContain('steel and blunt sword')
 })
 
 test('a document whose node was deleted is put back from the menu after a reload', async () => {
