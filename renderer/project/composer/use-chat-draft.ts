@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { InitialDraft } from '../../navigation/initial-prompts.ts'
+import { isWriting } from '../../ui/behavior/interruption.ts'
 import type { ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { usePromptText, type EarlierPrompt } from '../../widgets/composer/drafts/use-prompt-text.ts'
@@ -49,6 +50,7 @@ export function useFocusRequests(
 ) {
   useLayoutEffect(() => {
     if (!requestId) return
+    if (isWriting()) return session.update({ focusRequestId: undefined }) // a plugin's page put the text there unasked
     if (blocked) {
       // Whoever goes on elsewhere until then stays there.
       const giveUp = () => session.update({ focusRequestId: undefined })

@@ -189,8 +189,9 @@ export class PluginPage {
       onError: (message) =>
         this.#mayReportError() && reportPageError(this.projectWindow, this.panel, message),
       onText: (isBegun) => {
-        this.#frame?.toggleAttribute('data-has-text', isBegun)
-        this.#frame?.dispatchEvent(new Event('input', { bubbles: true })) // as a text field does
+        if (!this.#frame) return
+        this.#frame.dataset.hasText = String(isBegun)
+        this.#frame.dispatchEvent(new Event('input', { bubbles: true })) // as a text field does
       },
       // It answers no ping from now on, and so brings the dialog. What the person wrote in it can still be copied.
       onFlood: () => reportPageError(this.projectWindow, this.panel, 'The page sends messages without end'),

@@ -1,0 +1,29 @@
+/** What takes letters, unlike a checkbox, whose press may open a dialog. A plugin's page tells whether it has a text. */
+const TEXT = ':read-write, iframe[data-has-text=true]'
+/** A dialog that opens later than this after a press opened by itself. */
+const PRESS_TIME = 1000
+
+/** When the person last pressed or commanded something. `undefined` once they have gone on in a text. */
+let pressedAt: number | undefined = 0
+
+// A screen reader sends only `click`. The `input` after Enter tells that it began a line, and sent nothing.
+for (const type of ['pointerdown', 'click', 'drop', 'keydown', 'input'])
+  document.addEventListener(type, noteInput, { capture: true }) // the canvas stops the events
+
+/** Whether a dialog that opens now would get a Space or an Enter that is meant for a text or a game. */
+export function isInterruption(): boolean {
+  const focused = document.activeElement!
+  if (pressedAt === undefined) return focused.matches(`${TEXT}, iframe`)
+  // The keys of a game are heard only in its frame.
+  return focused.matches('iframe:not([data-has-text])') && performance.now() > pressedAt + PRESS_TIME
+}
+
+/** Whether the person is in the middle of a text of this page. */
+export function isWriting(): boolean {
+  return isInterruption() && document.activeElement!.matches(':read-write')
+}
+
+function noteInput({ target, timeStamp, key = '', ctrlKey, metaKey }: Event & Partial<KeyboardEvent>) {
+  const isCommand = /^(Enter|Escape)$/.test(key) || ctrlKey || metaKey
+  pressedAt = (target as Element).matches(TEXT) && !isCommand ? undefined : timeStamp
+}
