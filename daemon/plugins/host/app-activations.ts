@@ -147,7 +147,9 @@ export class AppActivations {
     for (const [id, { fingerprint, generation, release }] of this.#persistent) {
       const entry = listed.find((wanted) => wanted.id === id)
       const isCurrent = entry && this.#admission.fingerprint(entry) === fingerprint
-      if (isCurrent && generation === hosts.generation(APP_SCOPE)) continue
+      // One that was turned off and on again while it started isn't loaded.
+      const isLoaded = generation === hosts.generation(APP_SCOPE) && hosts.active(APP_SCOPE).get(id)?.loaded
+      if (isCurrent && isLoaded) continue
       release()
       this.#persistent.delete(id)
       await hosts.deactivate(APP_SCOPE, id)

@@ -219,3 +219,23 @@ test('a plugin with sessions stays activated in the app, and comes back with a n
   await native.stopPersistent()
   expect(services.hosts.scopes()).toEqual([])
 })
+
+test('a plugin with sessions runs, too, after it was turned off and on while it started', async () => {
+  const { services, native } = await setUp({
+    manifest: { capabilities: { sessions: true } },
+    native: 'export const activate = ({ sessions }) => sessions.request({ operation: "send" })',
+  })
+  const isLoaded = () => services.hosts.active('app').get('acme/kit')?.loaded
+  const asked = Promise.withResolvers<void>()
+  const answer = Promise.withResolvers<void>()
+  native.serveSessions(() => (asked.resolve(), answer.promise))
+  const changes = [native.startPersistent(() => services.everyProject())]
+  await asked.promise
+  changes.push(services.setEveryProject('acme/kit', false))
+  await expect.poll(isLoaded).toBeUndefined()
+  changes.push(services.setEveryProject('acme/kit', true))
+  await expect.poll(() => services.onInEveryProject('acme/kit')).toBe(true)
+  answer.resolve()
+  await Promise.all(changes)
+  await expect.poll(isLoaded).toBe(true)
+})
