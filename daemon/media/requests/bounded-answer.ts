@@ -91,25 +91,37 @@ export async function readResult(
 }
 
 /**
- * Runs one request and the reading of its answer, and tells a cancel from a lost answer. A download has no timeout: on a
- * slow line it takes long, and `fetch` itself gives up after five minutes without data.
+ * Runs one request and the reading of its answer, and tells a cancel from a lost answer. `moved` begins the timeout anew.
+ * A download has none: on a slow line it takes long, and `fetch` itself gives up after five minutes without data.
  */
 export async function withinTimeout<Result>(
   timeoutMs: number | undefined,
   signal: AbortSignal | undefined,
-  exchange: (limit: AbortSignal) => Promise<Result>,
+  exchange: (limit: AbortSignal, moved: () => void) => Promise<Result>,
 ): Promise<Result> {
   signal?.throwIfAborted()
   const timeout = new AbortController()
   const timer = timeoutMs === undefined ? undefined : setTimeout(() => timeout.abort(), timeoutMs)
   try {
-    return await exchange(signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal)
+    const limit = signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal
+    return await exchange(limit, () => timer?.refresh())
   } catch (error) {
     signal?.throwIfAborted()
     throw error instanceof MediaError ? error : new NoAnswerError(error, timeout.signal.aborted)
   } finally {
     clearTimeout(timer)
   }
+}
+
+/** Calls `moved` for every piece of the body that arrives. It may be a paid picture, and several share a slow line. */
+export function watched({ body, status, statusText, headers }: Response, moved: () => void): Response {
+  const watch = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, stream) {
+      moved()
+      stream.enqueue(chunk)
+    },
+  })
+  return new Response(body?.pipeThrough(watch), { status, statusText, headers })
 }
 
 /** For a promise's `catch`: puts the provider's own sentence in the place of a `NoAnswerError`. */

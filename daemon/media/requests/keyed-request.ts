@@ -6,7 +6,7 @@ import { keepingKeys, withoutKeys } from '../../core/network/keeping-keys.ts'
 import { sendingMs } from '../../core/network/sending-time.ts'
 import { WITHOUT_TIMEOUTS } from '../../core/network/without-timeouts.ts'
 import { MediaError } from '../media-error.ts'
-import { NoAnswerError, readAnswer, withinTimeout } from './bounded-answer.ts'
+import { NoAnswerError, readAnswer, watched, withinTimeout } from './bounded-answer.ts'
 import { throttleWait, waitOutThrottle } from './throttle.ts'
 
 const MAX_ANSWER_BYTES = 16 * 1024 * 1024
@@ -34,7 +34,7 @@ export interface KeyedRequest {
   /** Sent as JSON, with its content type. */
   json?: unknown
   body?: RequestInit['body']
-  /** Covers reading the answer too, but not sending a body. Without it, a download lasts for as long as data arrives. */
+  /** The longest silence, beside what sending the body takes. */
   timeoutMs?: number
   /** The largest answer; 16 MiB by default. */
   maxBytes?: number
@@ -131,7 +131,7 @@ function exchange<Result>(
   const { url, method, json, body: raw, timeoutMs, redirect, returnsThrottled, waitedMs } = keyed
   const body = json === undefined ? raw : JSON.stringify(json)
   const limitMs = body === undefined ? timeoutMs : (timeoutMs ?? ORDER_TIMEOUT_MS) + sendingMs(body)
-  return withinTimeout(limitMs, signal, async (limit) => {
+  return withinTimeout(limitMs, signal, async (limit, moved) => {
     const headers = checkedHeaders(keyed.headers)
     if (json !== undefined) headers.set('content-type', 'application/json')
     const init = {
@@ -141,7 +141,7 @@ function exchange<Result>(
       signal: limit,
       ...(limitMs !== undefined && WITHOUT_TIMEOUTS),
     }
-    const response = await keepingKeys(request)(url, init)
+    const response = watched(await keepingKeys(request)(url, init), moved)
     if (redirect === 'error' && !response.ok && response.status < 400)
       throw new Error('The request was redirected')
     if (body !== undefined && GATEWAY_TIMEOUTS.includes(response.status)) {

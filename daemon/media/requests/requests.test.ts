@@ -60,6 +60,23 @@ test('a request with a timeout outlasts that of `fetch` itself', async () => {
   expect(await sendKeyed(fetch, request)).toMatchObject({ ok: true })
 })
 
+test('an answer may arrive for longer than the timeout, as long as it moves', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const pieces = ['{"id"', ':', '7', '}']
+  const request: typeof fetch = async (_url, { signal } = {}) => {
+    const pull = (stream: ReadableStreamDefaultController) => {
+      vi.advanceTimersByTime(20_000)
+      signal!.throwIfAborted()
+      stream.enqueue(Buffer.from(pieces.shift()!))
+      if (pieces.length === 0) stream.close()
+    }
+    return new Response(new ReadableStream({ pull }))
+  }
+  const answer = await sendKeyed(request, { url: 'https://studio.test', headers: {}, timeoutMs: 60_000 })
+  expect(answer.json).toEqual({ id: 7 })
+})
+
 test('a large body has the time that a slow line takes for it', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())

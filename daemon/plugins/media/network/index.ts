@@ -6,6 +6,7 @@ import {
   NoAnswerError,
   readAnswer,
   readResult,
+  watched,
   withinTimeout,
 } from '../../../media/requests/bounded-answer.ts'
 import { throttleWait, waitOutThrottle } from '../../../media/requests/throttle.ts'
@@ -81,8 +82,8 @@ export class AdapterNetwork {
     const isWrite = method !== 'GET' && method !== 'HEAD'
     if (isWrite) onWrite?.()
 
-    const send = async (limit: AbortSignal) => {
-      const response = await this.#request(url, {
+    const send = async (limit: AbortSignal, moved: () => void) => {
+      const received = await this.#request(url, {
         method,
         headers,
         body: isWrite ? body : undefined,
@@ -91,6 +92,7 @@ export class AdapterNetwork {
         signal: limit,
         ...WITHOUT_TIMEOUTS,
       })
+      const response = watched(received, moved)
       const isFile = response.ok && saveFile !== undefined && init.responseType === 'file'
       if (isFile && encoding) return { response, audio: await readEncodedAudio(response, encoding) }
       return {
