@@ -1,5 +1,6 @@
+import { useSyncExternalStore } from 'react'
 import { t } from '../../i18n/translate.ts'
-import { EditIcon, MaximizeIcon, TableIcon } from '../../ui/icons/icon-set.tsx'
+import { EditIcon, MaximizeIcon, SpinnerIcon, TableIcon } from '../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../ui/kit/button.tsx'
 import { classes } from '../../ui/kit/classes.ts'
 import { NodeResizeHandle } from '../flow/node-resize-handle.tsx'
@@ -25,13 +26,17 @@ export function TableNode({ data, selected }: TableNodeProps) {
   const { tableId, nodeDetails, resizeRuntime, panelOpen } = data
   const { tables, ...textModels } = data.tableRuntime
   const session = useTableSession(tables.storage, tableId)
+  const isWriting = useSyncExternalStore(
+    tables.storage.subscribe,
+    () => tables.storage.generation(tableId)?.generating === true,
+  )
   const issue = session?.issue ?? tables.issues.find(({ id }) => id === tableId)?.message
   return (
     <>
       <NodeResizeHandle selected={selected} runtime={resizeRuntime} />
       <div className={classes('canvas-node-card canvas-file-card', selected && 'is-selected')}>
         <NodeHeader
-          icon={TableIcon}
+          icon={isWriting ? SpinnerIcon : TableIcon}
           label={session?.local.title || t('assetCanvas.node.table')}
           details={nodeDetails}
         />
