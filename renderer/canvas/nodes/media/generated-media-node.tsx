@@ -17,6 +17,7 @@ import {
   StageProgress,
   useNodeMediaPreview,
 } from './media-preview.tsx'
+import '../chrome/texts.ts'
 import '../texts.ts'
 import './texts.ts'
 
