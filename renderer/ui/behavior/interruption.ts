@@ -6,9 +6,11 @@ const PRESS_TIME = 1000
 /** When the person last pressed or commanded something. `undefined` once they have gone on in a text. */
 let pressedAt: number | undefined = 0
 
-// A screen reader sends only `click`. The `input` after Enter tells that it began a line, and sent nothing.
-for (const type of ['pointerdown', 'click', 'drop', 'keydown', 'input'])
-  document.addEventListener(type, noteInput, { capture: true }) // the canvas stops the events
+export function followPresses() {
+  // A screen reader sends only `click`. The `input` after Enter tells that it began a line, and sent nothing.
+  for (const type of ['pointerdown', 'click', 'drop', 'keydown', 'input'])
+    document.addEventListener(type, noteInput, { capture: true }) // the canvas stops the events
+}
 
 /** Whether a dialog that opens now would get a Space or an Enter that is meant for a text or a game. */
 export function isInterruption(): boolean {
