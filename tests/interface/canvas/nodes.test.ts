@@ -157,3 +157,22 @@ test('three texts that models write at once leave the window free, and each can 
   expect((await savedNodes())[0]!.data).toMatchObject({ text: 'My words.' })
   expect(await read('documents/plan.md')).toBe('My plan.')
 })
+
+test('a click that comes too late to stop a text orders no other one', async () => {
+  const written = Promise.withResolvers<void>()
+  const { page, nodeOf, savedNodes, model } = await openCanvasWindow(app, {
+    nodes: [node('poem', 'text', { instruction: 'Write of the fox' })],
+    aside: () => ({ text: 'The fox leaps.', until: written.promise }),
+  })
+  await nodeOf('poem').click()
+  const button = page.locator('.canvas-run-button')
+  await button.click()
+  await model.request(0)
+  await button.evaluate((element: HTMLButtonElement) => {
+    new MutationObserver(() => element.click()).observe(element, { attributeFilter: ['aria-label'] })
+  })
+  written.resolve()
+  await page.getByRole('button', { name: 'Write text', disabled: false }).waitFor()
+  expect((await savedNodes())[0]!.data).toMatchObject({ text: 'The fox leaps.' })
+  expect(model.requests).toHaveLength(1)
+})

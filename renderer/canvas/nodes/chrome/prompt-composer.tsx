@@ -16,6 +16,8 @@ import './texts.ts'
 
 /** On a chip these keys would also move, select or delete its node. Undo and the other shortcuts go on to the board. */
 const NODE_KEYS = /^(?:Arrow\w+|Enter| |Backspace|Delete)$/
+/** A click this soon after the end of a run was meant to stop it, and would pay for another one. */
+const LATE_STOP_MS = 500
 
 interface PromptComposerProps {
   className?: string
@@ -168,11 +170,19 @@ interface RunButtonProps {
 
 export function RunButton({ label, disabled, running, onRun, cancel }: RunButtonProps) {
   const stop = running ? cancel : undefined
+  const canStop = stop !== undefined
+  const [mayBeLate, setMayBeLate] = useState(false)
+  if (canStop && !mayBeLate) setMayBeLate(true)
+  useEffect(() => {
+    if (canStop) return
+    const timer = setTimeout(() => setMayBeLate(false), LATE_STOP_MS)
+    return () => clearTimeout(timer)
+  }, [canStop])
   return (
     <IconButton
       className="canvas-run-button"
       label={stop?.label ?? label}
-      disabled={!stop && disabled}
+      disabled={!stop && (disabled || mayBeLate)}
       onClick={({ detail }) => {
         if (detail > 1) return // a double click neither orders twice nor stops what it has ordered
         if (stop) stop.onCancel()
