@@ -403,11 +403,14 @@ export class ToolRunner {
     signal?.throwIfAborted()
     if (order?.isTakenUp && selectedModel(toolId, request)?.provider.startsWith('cloud-'))
       await this.#needs.cloud.signedIn(signal)
-    const generate = () =>
+    const generate = (): Promise<RunContent> =>
       this.#generate(toolId, request, execution).catch(async (error: unknown) => {
         const isReached = journal.hasBegun || execution.hasStage
         if (order?.isTakenUp && !signal?.aborted && !isReached) throw new WaitingOrderError(error)
-        if (order && error instanceof MediaError && error.isUnfinished) throw new UnfinishedOrderError(error)
+        if (error instanceof MediaError && error.isUnfinished) {
+          if (!order) return generate() // no later run could take the task up
+          throw new UnfinishedOrderError(error)
+        }
         if (!(error instanceof PartialRunError)) throw error
         signal?.throwIfAborted()
         throw this.keptFailure(await this.#runs.add(toolId, error.arrived), error.cause)
