@@ -78,7 +78,8 @@ export function BoardDialogs({
 
 function ExpandedText({ session, node }: SessionProps & { node: EditorNode<'text'> }) {
   const label = t('assetCanvas.expandedText')
-  const close = () => session.set({ expandedText: undefined })
+  // With the focus back on the node, Backspace would delete it.
+  const close = () => session.set({ expandedText: undefined, typing: node.id })
   return (
     <Modal className="ui-dialog canvas-expanded-text nokey" aria-label={label} onClose={close}>
       <header>

@@ -32,7 +32,7 @@ import {
 import type { NodeDragging } from './commands/dragging.ts'
 import { addLibraryAsset, importFiles } from './commands/imports.ts'
 import { addFileNode, deleteNodes, filesOffBoard } from './commands/nodes.ts'
-import { clickPane, endBoxSelection, focusNode, selectOnly } from './commands/selection.ts'
+import { clickPane, endBoxSelection, focusNode, selectOnly, writeIn } from './commands/selection.ts'
 import { drawnEdges, drawnNodes, drawsOnlyVisible } from './drawn-board.ts'
 import type { BoardSession } from './state/board-session.ts'
 import './texts.ts'
@@ -165,6 +165,7 @@ function canvasInteraction(session: BoardSession, portsDisabled: boolean): Canva
       openPort(session, { nodeId, side, screenPosition, handle }),
     canPickReferences: (id) => canPickReferences(session, id),
     pickReferences: (id, handle) => startPicking(session, id, handle),
+    writeIn: (field) => writeIn(session, field),
     disconnect: (edgeId) => removeEdges(session, new Set([edgeId])),
     canDisconnect: (targetId) => !portsDisabled && !session.isLocked(targetId),
   }

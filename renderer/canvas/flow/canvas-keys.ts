@@ -1,6 +1,5 @@
 import { useReactFlow, useReactFlowStoreApi } from '@xyflow/react'
 import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
-import { beginAtEnd } from '../../ui/behavior/editor-selection.ts'
 import { isFreeFocus } from '../../ui/behavior/lost-focus.ts'
 import {
   CANVAS_SURFACE,
@@ -37,18 +36,6 @@ export function isTextEntryElement(element: EventTarget | null): boolean {
 /** Whether keys and clipboard events at this target belong to a field instead of the board. */
 export function keepsKeys(target: EventTarget | null): boolean {
   return isTextEntryElement(target) || (target instanceof Element && target.closest('.nokey') !== null)
-}
-
-/**
- * If the node around an element has the focus, or the board, gives it to the node's text. Whoever has written in an enlarged
- * editor goes on there: Backspace then deletes a letter, not the node.
- */
-export function takeKeysFromNode(inside: Element, text: string) {
-  const node = inside.closest('.react-flow__node')
-  if (!node?.closest(':focus')) return
-  const field = node.querySelector<HTMLElement>(text)
-  field?.focus({ preventScroll: true })
-  beginAtEnd(field)
 }
 
 /** Whether Space is held over this canvas. */

@@ -7,6 +7,7 @@ export interface CanvasInteraction {
   openPort?: (nodeId: string, side: 'source' | 'target', screenPosition: XYPosition, handle?: string) => void
   canPickReferences?: (nodeId: string) => boolean
   pickReferences?: (nodeId: string, handle?: string) => void
+  writeIn?: (field: HTMLElement) => void
   disconnect?: (edgeId: string) => void
   canDisconnect?: (targetId: string) => boolean
 }

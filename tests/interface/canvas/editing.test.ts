@@ -122,24 +122,30 @@ test('keys are for the board until something else was touched, also after a menu
   await page.locator('.prompt-editor:focus').waitFor()
 })
 
-test('Backspace after an enlarged editor is meant for the text, not for the node', async () => {
-  const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
-    nodes: [node('text', 'text', { text: 'Fox' }, at(0)), node('image', 'image', { prompt: 'Owl' }, at(400))],
-  })
-  for (const [id, button] of [
-    ['text', 'Expand text'],
-    ['image', 'Expand prompt editor'],
-  ] as const) {
-    await header(nodeOf(id)).click()
-    await nodeOf(id).getByRole('button', { name: button }).click()
-    await page.getByRole('dialog').locator('textarea:focus').waitFor()
-    await page.keyboard.type('es')
-    await page.keyboard.press('Escape')
-    await page.getByRole('dialog').waitFor({ state: 'detached' })
+test.each([
+  { type: 'text', field: 'text', button: 'Expand text' },
+  { type: 'image', field: 'prompt', button: 'Expand prompt editor' },
+] as const)(
+  'Backspace and undo after “$button” are for what was written',
+  async ({ type, field, button }) => {
+    const { page, nodeOf, savedNodes } = await openCanvasWindow(app, {
+      nodes: [node('fox', type, { [field]: 'Fox' })],
+    })
+    const write = async (text: string) => {
+      await header(nodeOf('fox')).click()
+      await nodeOf('fox').getByRole('button', { name: button }).click()
+      await page.getByRole('dialog').locator('textarea:focus').waitFor()
+      await page.keyboard.insertText(text)
+      await page.keyboard.press('Escape')
+      await nodeOf('fox').locator('textarea:focus').waitFor()
+    }
+    await write('!')
+    await page.keyboard.press('Control+z')
+    await write('es')
     await page.keyboard.press('Backspace')
-  }
-  await expect.poll(savedNodes).toMatchObject([{ data: { text: 'Foxe' } }, { data: { prompt: 'Owle' } }])
-})
+    await expect.poll(savedNodes).toMatchObject([{ data: { [field]: 'Foxe' } }])
+  },
+)
 
 test('a box selects nodes but not their edges, and a click on one of them brings its panel into view', async () => {
   const { page, surface, nodeOf } = await openCanvasWindow(app, {

@@ -1,6 +1,8 @@
 import { MAX_ASSET_CANVAS_NODES } from '#shared/canvas/canvas-limits.ts'
 import type { AssetCanvasEdge } from '#shared/canvas/schemas/asset-canvas-schema.ts'
 import { t } from '../../../i18n/translate.ts'
+import { beginAtEnd } from '../../../ui/behavior/editor-selection.ts'
+import { undoRedoForKey } from '../../flow/canvas-keys.ts'
 import { viewTransition } from '../../flow/viewport.ts'
 import '../../texts.ts'
 import { boundsOf, nodeBox } from '../../model/board-layout.ts'
@@ -106,4 +108,23 @@ export function focusNodeElement(session: BoardSession, id: string) {
 
 export function nodeElement({ surface }: BoardSession, id: string) {
   return surface?.querySelector<HTMLElement>(`.react-flow__node[data-id="${CSS.escape(id)}"]`)
+}
+
+/**
+ * The next letters go into a node's field. Until something is typed there, undo takes back what the board did last, such as
+ * adding the node.
+ */
+export function writeIn(session: BoardSession, field: HTMLElement) {
+  field.focus({ preventScroll: true })
+  beginAtEnd(field)
+  const untouched = new AbortController()
+  const { signal } = untouched
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (undoRedoForKey(event) !== 'undo') return
+    event.preventDefault()
+    session.undo()
+    focusSurface(session)
+  }
+  field.addEventListener('keydown', onKeyDown, { signal })
+  for (const type of ['input', 'blur']) field.addEventListener(type, () => untouched.abort(), { signal })
 }

@@ -14,7 +14,6 @@ import {
 } from '../../../ui/icons/icon-set.tsx'
 import { IconButton } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
-import { takeKeysFromNode } from '../../flow/canvas-keys.ts'
 import type { CommonViewData, NodeDetails, ResizeRuntime, RunState } from '../../model/node-views.ts'
 import './chrome.css'
 import './texts.ts'
@@ -207,10 +206,7 @@ export function NodeSizeButtons({
           size="sm"
           className="canvas-node-action nodrag"
           label={t('canvasNode.expandText')}
-          onClick={({ currentTarget }) => {
-            takeKeysFromNode(currentTarget, '.canvas-text-output')
-            open()
-          }}
+          onClick={open}
         >
           <MaximizeIcon size="sm" />
         </IconButton>
