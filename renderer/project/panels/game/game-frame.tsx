@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState, ty
 import { colorMatrixValues } from '#shared/preview/preview-filter.ts'
 import { ALIVE_INTERVAL, PAGE_ALIVE_MESSAGE, PAGE_LEFT_MESSAGE } from '#shared/preview/preview-page.ts'
 import { t } from '../../../i18n/translate.ts'
+import { takeFreeKeys } from '../../../ui/behavior/key-owner.ts'
 import { Button } from '../../../ui/kit/button.tsx'
 import { classes } from '../../../ui/kit/classes.ts'
 import { LeaveGameHint } from '../../../widgets/game-frame/leave-game-hint.tsx'
@@ -63,6 +64,10 @@ function FreeGameFrame(props: GameFrameProps) {
     if (state !== 'loaded') return
     const timer = setTimeout(() => setState('drawn'), FIRST_PICTURE)
     return () => clearTimeout(timer)
+  }, [state])
+  useEffect(() => {
+    // Twice, since the browser may drop the focus again in the frame's first moments.
+    if (state !== 'loading' && frame.current) takeFreeKeys(frame.current)
   }, [state])
   const isFlooding = useMessageFlood(url, frame)
   const isHanging = useIsHanging(frame, () => setState('loading'))
