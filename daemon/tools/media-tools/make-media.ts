@@ -157,7 +157,7 @@ async function makeOnCanvas<Type extends GenerationNodeType>(
   const { boardId, nodeId, reads } = await canvas.placeGeneration(project.id, target, type, settings)
   const failed =
     target.nodeId === undefined
-      ? `The node stays on the canvas: board ${boardId}, node ${nodeId}. Pass that nodeId to try again on it.`
+      ? `The node stays on the canvas: board ${boardId}, node ${nodeId}. Pass that nodeId to try again on it: a new node is a new order.`
       : undefined
   const { job } = await runCanvasNode(
     canvas,
