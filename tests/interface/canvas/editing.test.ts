@@ -305,6 +305,28 @@ test('a group run goes on while another page is shown, can be stopped, and pays 
   expect(prompts().toSorted((a, b) => names.indexOf(a) - names.indexOf(b))).toEqual(names)
 })
 
+test('a stopped group run leaves a text to its model, and the next one takes it up', async () => {
+  const providers = await startMediaProviders()
+  const written = Promise.withResolvers<void>()
+  const { page, nodeOf, model } = await openCanvasWindow(app, {
+    nodes: [
+      node('group', 'group', {}, { width: 1000, height: 500 }),
+      node('words', 'text', { instruction: 'Name an animal' }, { ...at(40, 60), parentId: 'group' }),
+      node('picture', 'image', { promptSource: nodeRef('words') }, { ...at(560, 60), parentId: 'group' }),
+    ],
+    aside: () => ({ text: 'Fox', until: written.promise }),
+    prepare: (service) => service.ask('/settings/models/providers/custom', providers.customProvider),
+  })
+  await nodeOf('group').getByText('Heroes').click()
+  await page.getByRole('button', { name: 'Run group' }).click()
+  await model.request(0)
+  await page.getByRole('button', { name: 'Stop run' }).click()
+  await page.getByRole('button', { name: 'Run group' }).click()
+  written.resolve()
+  await nodeOf('picture').locator('.canvas-media-stage img').waitFor()
+  expect([model.requests.length, providers.paid().length]).toEqual([1, 1])
+})
+
 test('a group run writes no finished text anew, also in a copy, and never one that was corrected by hand', async () => {
   const providers = await startMediaProviders()
   const { page, surface, nodeOf, savedNodes, model } = await openCanvasWindow(app, {

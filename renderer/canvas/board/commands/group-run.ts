@@ -14,7 +14,7 @@ import { nodeTitle } from '../node-view-data.ts'
 import type { BoardSession } from '../state/board-session.ts'
 import '../texts.ts'
 import { generateNode, isTextOutdated, writeText } from './generation.ts'
-import { jobEnd } from './jobs.ts'
+import { jobEnd, until } from './jobs.ts'
 
 const PROMPT_START = 40
 
@@ -101,18 +101,34 @@ export async function runInOrder(
 async function runNode(session: BoardSession, { id, type }: AssetCanvasNode, signal: AbortSignal) {
   const node = session.node(id)
   if (node?.type !== type) throw new Error(t('assetCanvas.groupNodeUnavailable'))
-  if (node.type === 'text') {
-    // Writing a finished text anew would also make its readers pay again.
-    if (node.data.text.trim() && !isTextOutdated(session, id)) return false
-    await writeText(session, id, textChoice(session, node), signal)
-    return true
-  }
+  if (node.type === 'text') return runText(session, node, signal)
 
   const started = await generateNode(session, id, { signal, reuse: true })
   if (started.reused === 'output') return false
   const job = await jobEnd(session, id, signal)
   if (job?.status !== 'succeeded')
     throw new Error((job && jobErrorText(job)) ?? t('assetCanvas.groupGenerationFailed'))
+  return true
+}
+
+/** A stopped run leaves the text to its model, as it leaves a job, and the next one waits for it. */
+async function runText(session: BoardSession, node: EditorNode<'text'>, signal: AbortSignal) {
+  const { id } = node
+  const isWriting = () => session.state.requesting.has(id)
+  const isWritten = () => {
+    const now = session.node(id)
+    return now?.type === 'text' && now.data.text.trim() !== '' && !isTextOutdated(session, id)
+  }
+  if (isWriting()) {
+    await until(session, () => !isWriting(), signal)
+    if (!isWritten()) throw new Error(t('assetCanvas.groupGenerationFailed'))
+    return true
+  }
+  // Writing a finished text anew would also make its readers pay again.
+  if (isWritten()) return false
+  const { promise: stopped, reject } = Promise.withResolvers<never>()
+  signal.addEventListener('abort', () => reject(signal.reason))
+  await Promise.race([writeText(session, id, textChoice(session, node), signal), stopped])
   return true
 }
 

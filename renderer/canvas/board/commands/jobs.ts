@@ -45,16 +45,22 @@ function firstByNode(jobs: CanvasGenerationJob[]) {
 }
 
 /** Resolves with the node's latest job once it no longer runs; with `undefined` when it has none any more. */
-export function jobEnd(
+export async function jobEnd(
   session: BoardSession,
   nodeId: string,
   signal: AbortSignal,
 ): Promise<CanvasGenerationJob | undefined> {
+  const latest = () => session.state.jobs.get(nodeId)
+  await until(session, () => latest()?.status !== 'running', signal)
+  return latest()
+}
+
+/** Resolves once this holds for the board's state. */
+export function until(session: BoardSession, isReached: () => boolean, signal: AbortSignal): Promise<void> {
   signal.throwIfAborted()
-  const { promise, resolve, reject } = Promise.withResolvers<CanvasGenerationJob | undefined>()
+  const { promise, resolve, reject } = Promise.withResolvers<void>()
   const check = () => {
-    const job = session.state.jobs.get(nodeId)
-    if (job?.status !== 'running') resolve(job)
+    if (isReached()) resolve()
   }
   const abort = () => reject(signal.reason)
   const unsubscribe = session.store.subscribe(check)
