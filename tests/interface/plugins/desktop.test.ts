@@ -127,7 +127,8 @@ test(
       await expect.poll(written).toBe(expected)
     }
     const notes = await connectedPage(page, 'Notes')
-    const [title, note] = ['Title', 'Note'].map((name) => notes.getByRole('textbox', { name }))
+    const title = notes.getByRole('textbox', { name: 'Title' })
+    const note = notes.getByRole('textbox', { name: 'Note' })
     const [prompt, frame] = [page.getByRole('textbox', { name: 'Prompt' }), page.locator('.preview-frame')]
     const keys = page.frameLocator('.preview-frame').getByRole('status')
     const play = () =>
@@ -135,14 +136,14 @@ test(
     await press(page.getByRole('button', { name: 'Start the game' }))
     await keys.waitFor({ state: 'attached' })
 
-    await press(title!)
-    await write(title!, 'A brave')
+    await press(title)
+    await write(title, 'A brave')
     for (const name of ['Canvas', 'Game']) {
       await press(page.getByRole('tab', { name }))
       await page.getByRole('tab', { name, selected: true }).waitFor()
       await hasFocus(page.locator('.plugin-frame'))
     }
-    await write(title!, ' fox', 'A brave fox')
+    await write(title, ' fox', 'A brave fox')
     await press(frame)
     await play()
     await press(page.getByRole('button', { name: 'Reload the game' }))
@@ -150,8 +151,8 @@ test(
     await play()
     await press(prompt)
     await write(prompt, 'Leap')
-    await press(note!)
-    await write(note!, 'Lava')
+    await press(note)
+    await write(note, 'Lava')
 
     const pressed = Promise.withResolvers<void>()
     await page.route(`**/*${PREVIEW_CLIENT_QUERY}*`, (route) => pressed.promise.then(() => route.continue()))
