@@ -47,12 +47,12 @@ export function openCommandMenu() {
   window.dispatchEvent(new Event(COMMAND_MENU_EVENT))
 }
 
-/** Closes the open palette; Escape belongs to it, whatever the page below listens for. */
+/** Closes the open palette; Escape belongs to it, whatever the page below listens for. A dialog may have opened above it. */
 let closePalette: (() => void) | undefined
 globalThis.window?.addEventListener(
   'keydown',
   (event) => {
-    if (event.key !== 'Escape' || isComposingKey(event) || !closePalette) return
+    if (event.key !== 'Escape' || isComposingKey(event) || !closePalette || isModalOpen()) return
     event.preventDefault()
     event.stopImmediatePropagation()
     closePalette()

@@ -1,5 +1,10 @@
-/** Returns the function that gives an editor its caret or selection back. Text fields keep theirs themselves. */
+/** Returns the function that gives an editor its caret or selection back. */
 export function keepSelection(editor: Element | null): () => void {
+  // A name's field selects its whole text with the focus, and the next letter would replace it.
+  if (editor instanceof HTMLInputElement) {
+    const { selectionStart, selectionEnd } = editor
+    return () => selectionStart !== null && editor.setSelectionRange(selectionStart, selectionEnd)
+  }
   const selection = getSelection()
   // The browser's own range loses its place when the editor is moved to another panel.
   const range =
