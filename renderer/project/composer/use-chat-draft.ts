@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { InitialDraft } from '../../navigation/initial-prompts.ts'
-import { isWriting } from '../../ui/behavior/interruption.ts'
 import type { ComposerDraftSession } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { composerDrafts } from '../../widgets/composer/drafts/composer-drafts.ts'
 import { usePromptText, type EarlierPrompt } from '../../widgets/composer/drafts/use-prompt-text.ts'
@@ -50,7 +49,6 @@ export function useFocusRequests(
 ) {
   useLayoutEffect(() => {
     if (!requestId) return
-    if (isWriting()) return session.update({ focusRequestId: undefined }) // a plugin's page put the text there unasked
     if (blocked) {
       // Whoever goes on elsewhere until then stays there.
       const giveUp = () => session.update({ focusRequestId: undefined })

@@ -20,11 +20,6 @@ export function isInterruption(): boolean {
   return focused.matches('iframe:not([data-has-text])') && performance.now() > pressedAt + PRESS_TIME
 }
 
-/** Whether the person is in the middle of a text of this page. */
-export function isWriting(): boolean {
-  return isInterruption() && document.activeElement!.matches(':read-write')
-}
-
 function noteInput({ target, timeStamp, key = '', ctrlKey, metaKey }: Event & Partial<KeyboardEvent>) {
   const isCommand = /^(Enter|Escape)$/.test(key) || ctrlKey || metaKey
   pressedAt = (target as Element).matches(TEXT) && !isCommand ? undefined : timeStamp

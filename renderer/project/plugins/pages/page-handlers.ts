@@ -22,6 +22,7 @@ import {
   writePluginPageFile,
 } from '../../../client/requests/plugin-pages.ts'
 import { t } from '../../../i18n/translate.ts'
+import { isInterruption } from '../../../ui/behavior/interruption.ts'
 import {
   addAttachments,
   toAttachmentDrafts,
@@ -163,12 +164,14 @@ function fillComposer(
     ({ name, data, type }) =>
       new File([data], name, { type: type ?? (data instanceof Blob ? data.type : '') }),
   )
-  if (files.length > 0) {
-    const draft = composerDrafts.get({ projectId, conversationId })
+  const draft = composerDrafts.get({ projectId, conversationId })
+  if (files.length > 0)
     draft.update({ attachments: addAttachments(draft.getSnapshot().attachments, toAttachmentDrafts(files)) })
-  }
+  const isAsked = document.activeElement!.matches('.plugin-frame') || !isInterruption()
   if (text) askAgent(projectWindow, text)
   else projectWindow.host.showPanel('chat')
+  // Who plays on would send the message with the next Enter.
+  if (!isAsked) draft.update({ focusRequestId: undefined })
 }
 
 /** False also when the page goes away while the question is open. */
