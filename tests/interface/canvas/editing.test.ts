@@ -677,6 +677,13 @@ test('on another board the next keys are for it, and the arrows move what was ju
     await page.keyboard.press('ArrowRight')
     await expect.poll(place).not.toBe(before)
   }
+
+  await page.getByRole('button', { name: 'Board: Levels' }).press('Enter')
+  await page.getByRole('button', { name: 'New board' }).press('Enter')
+  await page.keyboard.type('Caves\n')
+  await page.getByText('This board is empty').waitFor()
+  await page.keyboard.press('Control+v')
+  await selected.waitFor()
 })
 
 test('boards are created, renamed and deleted, and the next message names the open one and its selection', async () => {
