@@ -79,10 +79,12 @@ export function settleFreeKeys() {
   if (isByMouse && !canUseKeys(document.activeElement!)) settleAfter(press)
 }
 
-/** Gives the keys that nobody has to a place that has just loaded, if the last press leads to it. */
+/** Gives the keys that nobody has to a place that has just loaded, if the last press leads to it or came before any panel. */
 export function takeFreeKeys(place: HTMLElement) {
+  const panel = connectedPanel(press.panels)
+  const leadsHere = panel.matches(':root') || placeIn(panel) === place
   const isFree = isByMouse && !isPending && document.activeElement === document.body
-  if (isFree && isShown(place) && placeIn(connectedPanel(press.panels)) === place) focusInPlace(place)
+  if (leadsHere && isFree && isShown(place)) focusInPlace(place)
 }
 
 /** Moves the focus to the owner of the keys, if a press has left that open. */
