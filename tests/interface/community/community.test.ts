@@ -205,10 +205,11 @@ test('comments come in pages, have a limit, and can be deleted by their writer',
   await Promise.all([copied, page.getByRole('button', { name: 'Copy link' }).click()])
   expect(await page.evaluate('navigator.clipboard.readText()')).toBe('https://play.example/game-1/')
   await page.keyboard.press('Escape')
-  await box.blur() // the keys would go on writing there
+  await page.getByRole('heading', { name: 'Game 1' }).click() // the comment box would take the keys
   for (const selector of ['.community-stage:fullscreen', '.community-stage:not(:fullscreen)']) {
     await page.keyboard.press('f')
-    await page.locator(selector).waitFor()
+    // The first key focuses the box again, and the browser may blur it only after it has gone fullscreen.
+    await page.locator(`body:not(:has(:focus)) ${selector}`).waitFor()
   }
 })
 
