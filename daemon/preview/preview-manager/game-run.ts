@@ -10,6 +10,8 @@ export class GameRun {
   address: string | undefined
   /** That server was running before. It isn't ours to end, and may end at any time. */
   isEarlier = false
+  /** It has run only while an agent worked, which tries the game with it. */
+  isFromAgent = false
   proxy: PreviewProxy | undefined
 
   addProcess(child: ChildProcess) {
