@@ -63,6 +63,31 @@ test('a canvas text comes also when it was cut, and its failure says why', async
   expect(failure).toMatchObject({ message: 'No credit', code: 'quota_exceeded' })
 })
 
+test.each([
+  {
+    refusal: '429: tokens per minute (TPM): Limit 6000, Used 5083. Please try again in 5ms.',
+    asked: [5000, 2000],
+  },
+  { refusal: '402: This request requires more credits, or fewer max_tokens.', asked: [5000, 2000] },
+  { refusal: "400: This model's maximum context length is 4096 tokens.", asked: [5000, 2000] },
+  { refusal: '429: requests per minute (RPM): Limit 30. Please try again in 2s.', asked: [5000] },
+  { refusal: '429 This would exceed the limit of 30,000 input tokens per minute.', asked: [5000] },
+  { refusal: 'Broken off on tokens per minute', asked: [5000] },
+])('after "$refusal" a text is asked for with $asked', async ({ refusal, asked }) => {
+  const models = answering({ stopReason: 'error', errorMessage: refusal })
+  await expect(generateCreativeText(models, model, 'Write')).rejects.toThrow(refusal)
+  expect(models.requests.map(({ maxTokens }) => maxTokens)).toEqual(asked)
+})
+
+test('a text that waits for its provider can be stopped', async () => {
+  const refusal = '429: tokens per minute (TPM): Limit 6000, Used 5083. Please try again in 41.7s.'
+  const models = answering({ stopReason: 'error', errorMessage: refusal })
+  await expect(generateCreativeText(models, model, 'Write', {}, [], AbortSignal.timeout(20))).rejects.toThrow(
+    'aborted',
+  )
+  expect(models.requests).toHaveLength(1)
+})
+
 test('image references reach only a model that sees them', async () => {
   const references = [
     { type: 'text' as const, label: 'Plot', text: 'Foxes' },
