@@ -537,6 +537,7 @@ describe('leaving', () => {
       'src/game.js': 'play()',
       'node_modules/x/index.js': '',
       'src/.astro/dev.json': '{}',
+      '.expo/settings.json': '{}',
       '.brivalto/local/attachments/note.txt': '',
     })
     await symlink('src/game.js', join(folder, 'link'))
@@ -559,6 +560,8 @@ describe('leaving', () => {
       '.brivalto/.gitignore',
       '.brivalto/local',
       '.brivalto/settings.json',
+      '.expo',
+      '.expo/settings.json',
       'brivalto.json',
       'link',
       'src',
