@@ -176,3 +176,20 @@ test('a click that comes too late to stop a text orders no other one', async () 
   expect((await savedNodes())[0]!.data).toMatchObject({ text: 'The fox leaps.' })
   expect(model.requests).toHaveLength(1)
 })
+
+test('the failure of a text that one has begun shows clear of the toolbar', async () => {
+  const { page, nodeOf } = await openCanvasWindow(app, {
+    nodes: [node('poem', 'text', { instruction: 'Write of the fox' })],
+    aside: () => ({ status: 401 }),
+    page: { viewport: { width: 1440, height: 600 } },
+  })
+  await nodeOf('poem').click()
+  const panel = nodeOf('poem').locator('.canvas-composer')
+  const toolbar = (await page.locator('.canvas-toolbar').boundingBox())!
+  const room = () => panel.evaluate((element, top) => top - element.getBoundingClientRect().bottom, toolbar.y)
+  await expect.poll(room).toBe(16)
+  await nodeOf('poem').getByRole('textbox', { name: 'Text', exact: true }).fill('A fox')
+  await panel.locator('.canvas-run-button').click()
+  await panel.getByRole('alert').waitFor()
+  await expect.poll(room).toBe(16)
+})
