@@ -56,7 +56,9 @@ export function generateMedia({ call, ...request }: PluginUiParams['media.genera
   return channel.cancellable(call, async (signal, cancelled) => {
     const encoded = await encodeRequestImages({ ...request, images })
     refuseUnless(!signal.aborted, 'Cancelled')
-    const made = await generatePluginMedia(projectId, plugin, encoded, cancelled)
+    // What comes after the page has gone can only join the assets. Without that right it would be paid for and lost.
+    const stopped = page.panel.capabilities.library ? cancelled : signal
+    const made = await generatePluginMedia(projectId, plugin, encoded, stopped)
     page.hasMadeMedia = true
     const files = made.files.map((file) => ({
       ...file,
