@@ -10,7 +10,7 @@ export class GameRun {
   address: string | undefined
   /** That server was running before. It isn't ours to end, and may end at any time. */
   isEarlier = false
-  /** It has run only while an agent worked, which tries the game with it. */
+  /** An agent started that server to try the game: it has run only while one worked. */
   isFromAgent = false
   proxy: PreviewProxy | undefined
 
